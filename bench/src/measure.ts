@@ -1,0 +1,43 @@
+/** A speed, judged as the time of `work` against the time of `floor`, both taken in the same run. */
+export interface Measure {
+  name: string;
+  /** The greatest ratio that is still good. */
+  limit: number;
+  /** Sets up both sides. What it builds is not timed. */
+  prepare(): Race | Promise<Race>;
+}
+
+export interface Race {
+  floor(): unknown;
+  work(): unknown;
+  /** Ends what `prepare` started. */
+  end?(): unknown;
+}
+
+const ROUNDS = 15;
+const WARM_UP_ROUNDS = 3;
+
+/** The ratio of the medians. The sides take turns, so that a busy moment of the machine meets both. */
+export async function ratioOf(race: Race): Promise<number> {
+  const floorTimes: number[] = [];
+  const workTimes: number[] = [];
+  for (let round = -WARM_UP_ROUNDS; round < ROUNDS; round += 1) {
+    const floorTime = await timeOf(() => race.floor());
+    const workTime = await timeOf(() => race.work());
+    if (round < 0) continue;
+    floorTimes.push(floorTime);
+    workTimes.push(workTime);
+  }
+  return median(workTimes) / median(floorTimes);
+}
+
+async function timeOf(side: () => unknown): Promise<number> {
+  const start = performance.now();
+  const result = side();
+  if (result instanceof Promise) await result;
+  return performance.now() - start;
+}
+
+function median(times: number[]): number {
+  return times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? Number.NaN;
+}

@@ -1,0 +1,60 @@
+// The first command of a fresh clone. It runs on whatever Node a machine has, so it is plain JavaScript and uses no
+// dependency; what it starts runs on the pinned runtime.
+import { spawn, spawnSync } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { constants } from "node:os";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const runtime = join(root, "node_modules", "node", "bin", process.platform === "win32" ? "node.exe" : "node");
+const programs = {
+  kiv: "harness/kiv/src/main.ts",
+  test: "scripts/test.ts",
+  check: "scripts/check.ts",
+  bench: "bench/src/main.ts",
+};
+
+const [program, ...args] = process.argv.slice(2);
+if (!isInstalled()) install();
+if (program !== "install") run(program, args);
+
+/** npm notes what it installed in a lock file of its own: the two agree unless something is missing or outdated. */
+function isInstalled() {
+  const installedFile = join(root, "node_modules", ".package-lock.json");
+  if (!existsSync(runtime) || !existsSync(installedFile)) return false;
+  const wanted = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8")).packages;
+  const installed = JSON.parse(readFileSync(installedFile, "utf8")).packages;
+  return Object.entries(wanted).every(
+    ([path, { version, link, optional }]) =>
+      !path.startsWith("node_modules/") ||
+      optional ||
+      (link ? existsSync(join(root, path)) : installed[path]?.version === version),
+  );
+}
+
+function install() {
+  process.stderr.write("Installing dependencies …\n");
+  const result = spawnSync("npm", ["ci", "--no-audit", "--no-fund"], {
+    cwd: root,
+    // Standard output belongs to the program that was asked for.
+    stdio: ["ignore", 2, 2],
+    shell: process.platform === "win32",
+  });
+  if (result.status !== 0) {
+    process.stderr.write("The dependencies could not be installed: see npm's messages above.\n");
+    process.exit(1);
+  }
+}
+
+function run(name, programArgs) {
+  const entry = join(root, programs[name]);
+  if (!existsSync(entry)) {
+    process.stderr.write(`${programs[name]} does not exist yet: there is nothing to start.\n`);
+    process.exit(1);
+  }
+  const child = spawn(runtime, [entry, ...programArgs], { stdio: "inherit" });
+  // A terminal signals the whole group; a process manager signals only this process.
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
+  child.on("exit", (code, signal) => process.exit(code ?? 128 + constants.signals[signal]));
+}
