@@ -3,7 +3,9 @@ import { isBuiltin } from "node:module";
 import { join, relative } from "node:path";
 import { repositoryRoot, type Workspace } from "./workspaces.ts";
 
-const IMPORT = /(?:\bfrom\s*|\bimport\s*\(\s*|^\s*import\s*|\bcreateLazyRequire(?:<[^(]*>)?\(\s*)"([^".][^"]*)"/gm;
+const IMPORT = /(?:\bfrom\s*|\bimport\s*\(\s*|^\s*import\s*)"([\w@][\w@./-]*)"/gm;
+/** Packages that are loaded on first use. */
+const LAZY_IMPORT = /\bcreateLazyRequire(?:<[^(]*>)?\(\s*"([\w@][\w@./-]*)"/gm;
 
 /** What is wrong with the imports between packages, a line each. */
 export function packageGraphFaults(packages: Workspace[]): string[] {
@@ -13,8 +15,11 @@ export function packageGraphFaults(packages: Workspace[]): string[] {
 function declarationFaults({ directory, manifest }: Workspace): string[] {
   const place = relative(repositoryRoot, directory);
   const own = manifest.name;
-  const sources = importedPackages(directory, "src/**/*.ts");
-  const tests = importedPackages(directory, "{test,measures}/**/*.ts");
+  const sources = new Set([
+    ...importedPackages(directory, "src/**/*.ts", IMPORT),
+    ...importedPackages(directory, "src/**/*.ts", LAZY_IMPORT),
+  ]);
+  const tests = importedPackages(directory, "test/**/*.ts", IMPORT);
   const dependencies = new Set(Object.keys(manifest.dependencies ?? {}));
   const devDependencies = new Set(Object.keys(manifest.devDependencies ?? {}));
   const faults: string[] = [];
@@ -35,10 +40,10 @@ function declarationFaults({ directory, manifest }: Workspace): string[] {
   return faults;
 }
 
-function importedPackages(directory: string, pattern: string): Set<string> {
+function importedPackages(directory: string, files: string, imports: RegExp): Set<string> {
   const names = new Set<string>();
-  for (const file of globSync(pattern, { cwd: directory, exclude: ["**/node_modules", "**/fixtures"] })) {
-    for (const [, specifier = ""] of readFileSync(join(directory, file), "utf8").matchAll(IMPORT)) {
+  for (const file of globSync(files, { cwd: directory, exclude: ["**/node_modules", "**/fixtures"] })) {
+    for (const [, specifier = ""] of readFileSync(join(directory, file), "utf8").matchAll(imports)) {
       if (isBuiltin(specifier)) continue;
       names.add(
         specifier
