@@ -1,0 +1,1 @@
+export { HarnessError } from "./harness-error.ts";

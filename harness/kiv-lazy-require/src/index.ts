@@ -1,0 +1,1 @@
+export { createLazyRequire } from "./lazy-require.ts";

@@ -1,0 +1,1 @@
+export { randomUUID } from "./random-uuid.ts";

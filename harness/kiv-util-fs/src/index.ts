@@ -1,0 +1,3 @@
+export { ensureDirectory, syncDirectory } from "./directory.ts";
+export { acquireFileLock, type FileLock, FileLockError, type FileLockOptions, withFileLock } from "./file-lock.ts";
+export { writeFileAtomic, type WriteOptions } from "./write-file-atomic.ts";
