@@ -1,0 +1,1 @@
+export { Group, Group as default } from "./group.ts";

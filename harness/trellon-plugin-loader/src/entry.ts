@@ -1,0 +1,176 @@
+import { isDeepStrictEqual } from "node:util";
+import { type Context, type Fiber, FiberState, type Plugin } from "@quorvane-ai/trellon";
+import { type ConfigSchema, equal } from "./equal.ts";
+import { evaluate, interpolate, isJsExpr } from "./expression.ts";
+import type { EntryGroup } from "./group.ts";
+import { configFor, holdsEntries } from "./marker.ts";
+import type { EntryOptions } from "./options.ts";
+import { LocalRealm } from "./realm.ts";
+import type { EntryTree } from "./tree.ts";
+import { refillVolatile } from "./volatile.ts";
+
+declare module "@quorvane-ai/trellon" {
+  interface Fiber {
+    /** The loader entry that the fiber was started for. */
+    entry?: Entry | undefined;
+  }
+}
+
+/** One row of an entry list, with the fiber that runs for it. */
+export class Entry {
+  /** The row as written. */
+  options: EntryOptions;
+  readonly parent: EntryGroup;
+  /** Whether the row switched the plugin off when it was last looked at. */
+  disabled = false;
+  /** Absent while the entry is disabled or its module is still being loaded. */
+  fiber: Fiber | undefined;
+  /** The group that the plugin opened for its members. */
+  subgroup: EntryGroup | undefined;
+  /** The tree of its own that the plugin opened. */
+  subtree: EntryTree | undefined;
+
+  private readonly realm: LocalRealm;
+  /** The latest hand-over of a config to the running plugin. */
+  private change: Promise<void> = Promise.resolve();
+
+  constructor(parent: EntryGroup, options: EntryOptions) {
+    this.parent = parent;
+    this.options = options;
+    this.realm = new LocalRealm(options.id);
+  }
+
+  /** The row's id, behind that of the entry whose plugin opened the tree. */
+  get id(): string {
+    const { owner } = this.parent.tree;
+    return owner ? `${owner.id}:${this.options.id}` : this.options.id;
+  }
+
+  /** Whether the plugin is being started or stopped at the moment. */
+  get isMoving(): boolean {
+    const { state } = this.fiber ?? {};
+    return state === FiberState.loading || state === FiberState.unloading;
+  }
+
+  /**
+   * Changes fields of the row; one that is `undefined` goes. Settles when the plugin runs with them, and fails when it
+   * can't. The old fiber is gone before a new one starts.
+   */
+  async update(changes: Partial<EntryOptions>): Promise<void> {
+    await this.parent.tree.change(this, changes);
+    await this.change;
+    await this.fiber;
+  }
+
+  /**
+   * Loads what the plugin needs and answers with the step that starts it. What goes wrong becomes the failure of the
+   * entry's fiber: that is where diagnostics look.
+   */
+  async prepare(): Promise<() => void> {
+    const ctx = this.context();
+    try {
+      this.disabled = await this.isSwitchedOff(ctx);
+      if (this.disabled) return () => {};
+      const plugin = await this.parent.tree.load(this.options.name);
+      const config = await configFor(plugin, this.options.config, (value) => interpolate(ctx, value));
+      return () => this.start(ctx, plugin, config);
+    } catch (error) {
+      return () => this.start(ctx, failedPlugin(this.options.name, error), undefined);
+    }
+  }
+
+  async stop(): Promise<void> {
+    await this.fiber?.dispose();
+    this.change = Promise.resolve();
+    this.fiber = undefined;
+    this.subgroup = undefined;
+    this.subtree = undefined;
+  }
+
+  /** Takes on the row's new form. A plugin with entries of its own is waited for; any other restarts by itself. */
+  async follow(options: EntryOptions): Promise<void> {
+    const previous = this.options;
+    this.options = options;
+    if (isDeepStrictEqual(previous, options)) return;
+    const ctx = this.context();
+    const plugin = this.fiber?.runtime?.plugin;
+    // A switch that can't be evaluated is reported by the new start.
+    if (!plugin || !this.canTakeConfig(previous) || (await this.isSwitchedOff(ctx).catch(() => true))) {
+      await this.stop();
+      const start = await this.prepare();
+      start();
+      return;
+    }
+    if (isDeepStrictEqual(previous.config, options.config)) return;
+    this.change = this.handOver(plugin, ctx);
+    const done = this.change.catch((error: unknown) => {
+      // A plugin that doesn't start with the new config has reported that itself.
+      if (this.fiber?.state !== FiberState.failed) ctx.logger.error("entry %C keeps its old config:", this.id, error);
+    });
+    if (holdsEntries(plugin)) await done;
+  }
+
+  private async handOver(plugin: Plugin, ctx: Context): Promise<void> {
+    const { options } = this;
+    const config = await configFor(plugin, options.config, (value) => interpolate(ctx, value));
+    // A later form of the row may have been quicker.
+    if (options === this.options) await this.fiber?.update(config);
+  }
+
+  /** Whether the running fiber goes on with the row, apart from its config. */
+  private canTakeConfig(previous: EntryOptions): boolean {
+    const state = this.fiber?.state ?? FiberState.disposed;
+    if (state === FiberState.failed || state === FiberState.disposed) return false;
+    return (["name", "inject", "isolate"] as const).every((key) => isDeepStrictEqual(previous[key], this.options[key]));
+  }
+
+  private start(ctx: Context, plugin: Plugin, config: unknown): void {
+    const { tree } = this.parent;
+    const fiber = this.apply(ctx, plugin, config);
+    fiber.entry = this;
+    let current = config;
+    // Ahead of the plugin's own hooks, which are only asked about what it can't see through its volatile fields.
+    fiber.updateHooks.unshift((next, restart) => {
+      const previous = current;
+      current = next;
+      if (!equal(previous, next, fiber.runtime?.Config as ConfigSchema | undefined)) return restart();
+      if (refillVolatile(fiber, next)) tree.ctx.events.announce("loader/volatile-update");
+      return undefined;
+    });
+    this.fiber = fiber;
+    if (tree.enableLogs) tree.ctx.logger.info("entry %C started (%s)", this.id, this.options.name);
+  }
+
+  private apply(ctx: Context, plugin: Plugin, config: unknown): Fiber {
+    try {
+      return ctx.plugin(plugin, config as never, this.options.inject ?? []);
+    } catch (error) {
+      // The module exports no plugin.
+      return ctx.plugin(failedPlugin(this.options.name, error));
+    }
+  }
+
+  private async isSwitchedOff(ctx: Context): Promise<boolean> {
+    const { disabled } = this.options;
+    return Boolean(isJsExpr(disabled) ? await evaluate(ctx, disabled) : disabled);
+  }
+
+  private context(): Context {
+    let { ctx } = this.parent;
+    const { realm } = this.parent.tree.loader;
+    for (const [service, label] of Object.entries(this.options.isolate ?? {})) {
+      const key = label === true ? this.realm.access(service, true) : realm.access(`${service}@${label}`, true);
+      ctx = ctx.isolate(service, key);
+    }
+    return ctx;
+  }
+}
+
+function failedPlugin(name: string, error: unknown): Plugin {
+  return {
+    name,
+    apply() {
+      throw error;
+    },
+  };
+}

@@ -1,0 +1,12 @@
+export { Entry } from "./entry.ts";
+export { equal } from "./equal.ts";
+export { evaluate, interpolate, isJsExpr, type JsExpr } from "./expression.ts";
+export { EntryGroup } from "./group.ts";
+export { assignIds, idsOf } from "./ids.ts";
+export { type InactiveEntry, type InactiveOutcome, Loader, Loader as default } from "./loader.ts";
+export { members } from "./members.ts";
+export type { ModuleInternals } from "./modules.ts";
+export { type EntryOptions, type EntryRow, type GroupRow, isGroupRow, sortKeys } from "./options.ts";
+export { GlobalRealm, LocalRealm, Realm } from "./realm.ts";
+export { type EntryChange, EntryTree } from "./tree.ts";
+export { entryListSchema } from "./yaml.ts";

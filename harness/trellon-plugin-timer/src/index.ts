@@ -1,0 +1,1 @@
+export { TimerService, TimerService as default } from "./timer.ts";
