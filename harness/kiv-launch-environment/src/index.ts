@@ -1,0 +1,9 @@
+export { resolveKivHome } from "./home.ts";
+export {
+  createLaunchEnvironmentSnapshot,
+  launchEnvironmentOf,
+  type LaunchEnvironment,
+  type LaunchEnvironmentLayer,
+  type LaunchEnvironmentSource,
+  type LaunchVariable,
+} from "./launch-environment.ts";
