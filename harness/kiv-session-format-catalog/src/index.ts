@@ -1,0 +1,1 @@
+export { sessionFormatCatalog } from "./catalog.ts";
