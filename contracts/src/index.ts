@@ -1,0 +1,17 @@
+export * from "./approval.ts";
+export * from "./autonomy.ts";
+export * from "./canonical-json.ts";
+export * from "./change.ts";
+export * from "./company-name.ts";
+export * from "./decision.ts";
+export * from "./draft.ts";
+export * from "./event.ts";
+export * from "./execution.ts";
+export * from "./failure-signature.ts";
+export * from "./json.ts";
+export * from "./mandate.ts";
+export * from "./mask-sensitive.ts";
+export * from "./outward-check.ts";
+export * from "./record-ref.ts";
+export * from "./redaction.ts";
+export { looksLikeSecretValue } from "./secret-patterns.ts";

@@ -1,0 +1,29 @@
+/** The cells of a table that are sealed at rest. */
+export interface SealedTable {
+  table: string;
+  /** The key columns, in the order in which callers name a row. */
+  id: readonly string[];
+  cols: readonly string[];
+  /** Given these, a cell stays a JSON object that can be queried, and only the members named here are sealed. */
+  hide?: readonly string[];
+}
+
+/**
+ * By store file. No foreign key may lead to or from one of these tables, since their rows can be set aside for as long
+ * as their key is missing.
+ */
+export const RECORDS_SEALED_SPECS: Readonly<Record<string, readonly SealedTable[]>> = {
+  "txn.sqlite": [
+    { table: "approvals", id: ["id"], cols: ["json"] },
+    { table: "approval_contexts", id: ["id"], cols: ["json"] },
+    { table: "approval_revisions", id: ["id", "revision"], cols: ["json"] },
+    { table: "changes", id: ["id"], cols: ["json"] },
+  ],
+  "work.sqlite": [{ table: "matters", id: ["id"], cols: ["json"] }],
+  "channels.sqlite": [
+    { table: "queue", id: ["id"], cols: ["event"] },
+    { table: "dead_letters", id: ["id"], cols: ["event"] },
+    { table: "dedupe", id: ["key"], cols: ["event"] },
+  ],
+  "learning.sqlite": [{ table: "learning_lessons", id: ["id"], cols: ["text", "evidence"] }],
+};
