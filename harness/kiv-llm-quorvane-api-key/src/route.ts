@@ -1,0 +1,67 @@
+import { errorChain, LlmError } from "@quorvane-ai/kiv-llm";
+import {
+  API_KEY_OWNER,
+  type ApiKeyOptions,
+  type ConnectionOptions,
+  type Credential,
+  createModelListingCache,
+  credentialHeaders,
+  listedCatalogue,
+  type ModelListingCache,
+  type QuorvaneConnection,
+  type QuorvaneRoute,
+  requestModelListing,
+  resolveQuorvaneApiKey,
+} from "@quorvane-ai/kiv-llm-quorvane";
+import type { Context } from "@quorvane-ai/trellon";
+
+/** The model API, paid for with a key. */
+export class ApiKeyRoute implements QuorvaneRoute {
+  readonly name = "Quorvane API";
+  private readonly ctx: Context;
+  private readonly options: ApiKeyOptions;
+  private readonly listing: ModelListingCache | undefined;
+
+  constructor(ctx: Context, options: ApiKeyOptions) {
+    this.ctx = ctx;
+    this.options = options;
+    const { listing } = options;
+    if (listing === undefined) return;
+    this.listing = createModelListingCache(ctx, API_KEY_OWNER, "quorvane-official", {
+      ...listing,
+      fetch: async (signal) => requestModelListing(listing.url, credentialHeaders(await this.credential()), signal),
+    });
+  }
+
+  latest(): ConnectionOptions {
+    return { ...this.options, ...this.catalogue() };
+  }
+
+  async connect(signal?: AbortSignal): Promise<QuorvaneConnection> {
+    const credential = await this.credential();
+    try {
+      await this.listing?.get(signal);
+    } catch (error) {
+      signal?.throwIfAborted();
+      // The built-in models can be called all the same.
+      this.ctx.logger.warn("%s: the models can't be listed: %s", API_KEY_OWNER, errorChain(error));
+    }
+    return { ...this.options, ...this.catalogue(), credential };
+  }
+
+  private catalogue(): Pick<QuorvaneConnection, "models" | "refusals"> {
+    const { models, maxTokens } = this.options;
+    const listing = this.listing?.latest;
+    return listing === undefined ? { models } : listedCatalogue(listing, models, maxTokens);
+  }
+
+  private async credential(): Promise<Credential> {
+    const { apiKeyEnv } = this.options;
+    const key = await resolveQuorvaneApiKey(this.ctx, apiKeyEnv);
+    if (key !== undefined) return { kind: "api-key", key };
+    throw new LlmError(
+      `${API_KEY_OWNER}: there is no API key; store it as ${apiKeyEnv} on the Models page, or export ${apiKeyEnv} before the harness starts`,
+      "MISSING_CREDENTIAL",
+    );
+  }
+}

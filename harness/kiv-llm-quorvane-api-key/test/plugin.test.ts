@@ -1,0 +1,41 @@
+import assert from "node:assert/strict";
+import { test, type TestContext } from "node:test";
+import { createLaunchEnvironmentSnapshot } from "@quorvane-ai/kiv-launch-environment";
+import { createUserMessage, LlmRuntime } from "@quorvane-ai/kiv-llm";
+import { startModelServer } from "@quorvane-ai/kiv-llm-quorvane/test-server";
+import { Context } from "@quorvane-ai/trellon";
+import * as plugin from "../src/index.ts";
+
+async function launched(t: TestContext, values: Record<string, string>): Promise<Context> {
+  const root = new Context();
+  t.after(() => root.fiber.dispose());
+  root.provide("launchEnvironment", createLaunchEnvironmentSnapshot([{ source: "process", values }]));
+  await root.plugin(LlmRuntime);
+  await root.plugin(plugin);
+  return root;
+}
+
+test("endpoint and key from the environment are all that a call needs", async (t) => {
+  await using server = await startModelServer({ answers: [{ text: "Hello." }] });
+  const root = await launched(t, { QUORVANE_BASE_URL: server.baseURL, QUORVANE_API_KEY: ` ${server.apiKey}\n` });
+  const messages = [createUserMessage({ content: [{ type: "text", text: "Hi" }], source: { kind: "user" } })];
+  const chunks = await Array.fromAsync(
+    root.llm.stream({ provider: "quorvane-official", model: "quorvane-1", messages }),
+  );
+  assert.ok(chunks.some((chunk) => chunk.type === "text-delta" && chunk.text === "Hello."));
+  const models = await root.llm.listModels("quorvane-official");
+  assert.deepEqual(
+    models.map(({ id }) => id),
+    ["quorvane-1"],
+  );
+  const [entry] = root.llm.listConfigurableProviders();
+  assert.deepEqual([entry?.provider, entry?.settingsNs], ["quorvane-official", "llm-quorvane-api-key"]);
+});
+
+test("without a usable key there is a clear failure, and nothing to choose from", async (t) => {
+  const resolve = (root: Context): Promise<unknown> => root.llm.resolveModelInfo("quorvane-official", "quorvane-1");
+  const keyless = await launched(t, { QUORVANE_API_KEY: "" });
+  await assert.rejects(resolve(keyless), { code: "MISSING_CREDENTIAL", message: /QUORVANE_API_KEY/ });
+  assert.deepEqual(await keyless.llm.listModels("quorvane-official"), []);
+  await assert.rejects(resolve(await launched(t, { QUORVANE_API_KEY: "schlüssel→" })), { code: "INVALID_CREDENTIAL" });
+});

@@ -1,0 +1,100 @@
+import { LlmError } from "@quorvane-ai/kiv-llm";
+import type { JsonValue } from "@quorvane-ai/kiv-util-values";
+import { attributionHeaders } from "./app-identity.ts";
+import type { QuorvaneConnection } from "./connection.ts";
+import { credentialHeaders } from "./credential.ts";
+import { parseFileObject, type ParsedFile, responseJson } from "./file-object.ts";
+import { isRecord } from "./json-record.ts";
+import { API_VERSION } from "./messages-request.ts";
+import { providerErrorDetail } from "./provider-error.ts";
+
+export interface FileListPage {
+  readonly data: readonly ParsedFile[];
+  readonly hasMore: boolean;
+  /** The cursor for the next page. */
+  readonly lastId?: string;
+}
+
+/** The Files API refused a request. */
+export class QuorvaneFilesError extends LlmError {
+  readonly status: number;
+  /** What the provider says about it. */
+  readonly detail: string;
+
+  constructor(operation: string, status: number, detail: string) {
+    const message = `Quorvane Files API refused to ${operation} (HTTP ${status}): ${detail || "no detail"}`;
+    super(message, codeOf(status), { status });
+    this.status = status;
+    this.detail = detail;
+  }
+}
+
+export async function uploadFile(
+  connection: QuorvaneConnection,
+  file: File,
+  signal: AbortSignal | undefined,
+): Promise<ParsedFile> {
+  const body = new FormData();
+  body.set("file", file);
+  return parseFileObject(
+    await call(connection, "", "upload a file", { method: "POST", body, signal }),
+    "upload a file",
+  );
+}
+
+export async function listFiles(
+  connection: QuorvaneConnection,
+  after: string | undefined,
+  limit: number,
+  signal: AbortSignal | undefined,
+): Promise<FileListPage> {
+  const operation = "list files";
+  const query = new URLSearchParams({ limit: String(limit), ...(after !== undefined && { after }) });
+  const page = await call(connection, `?${query.toString()}`, operation, { signal });
+  if (!isRecord(page) || !Array.isArray(page.data)) {
+    throw new LlmError(`Quorvane Files API answered no list of files to ${operation}.`, "INVALID_RESPONSE");
+  }
+  return {
+    data: page.data.map((file) => parseFileObject(file, operation)),
+    hasMore: page.has_more === true,
+    ...(typeof page.last_id === "string" && { lastId: page.last_id }),
+  };
+}
+
+/** A file that is gone already counts as deleted. */
+export async function deleteFile(
+  connection: QuorvaneConnection,
+  id: string,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  try {
+    await call(connection, `/${encodeURIComponent(id)}`, "delete a file", { method: "DELETE", signal });
+  } catch (error) {
+    if (!(error instanceof QuorvaneFilesError && error.status === 404)) throw error;
+  }
+}
+
+async function call(
+  connection: QuorvaneConnection,
+  path: string,
+  operation: string,
+  init: { method?: string; body?: FormData; signal: AbortSignal | undefined },
+): Promise<JsonValue> {
+  const { signal, ...request } = init;
+  const response = await fetch(`${connection.baseURL}/files${path}`, {
+    ...request,
+    signal: signal ?? null,
+    headers: { ...attributionHeaders(), "anthropic-version": API_VERSION, ...credentialHeaders(connection.credential) },
+    // A redirect would carry the credential to another site.
+    redirect: "error",
+  });
+  if (response.ok) return responseJson(response, operation);
+  const detail = await responseJson(response, operation).then(providerErrorDetail, () => "");
+  throw new QuorvaneFilesError(operation, response.status, detail);
+}
+
+function codeOf(status: number): string {
+  if (status === 401 || status === 403) return "AUTH";
+  if (status === 429) return "RATE_LIMIT";
+  return status >= 500 ? "SERVER" : "FILES_API";
+}

@@ -1,0 +1,65 @@
+import type { InputModality } from "@quorvane-ai/kiv-llm";
+import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
+import { isRecord } from "./json-record.ts";
+
+/** What can be done with a model that speaks the harness's language. */
+export interface ModelFacts {
+  /** Those that the harness can send. */
+  readonly inputModalities: readonly InputModality[];
+  readonly contextWindow?: number;
+  readonly maxOutputTokens?: number;
+  readonly systemPromptUpdate?: "leading-only" | "in-history";
+  readonly toolUpdate?: "leading-only" | "in-history" | "addition-only";
+}
+
+export type Capabilities =
+  | { readonly usable: true; readonly facts: ModelFacts }
+  | { readonly usable: false; readonly reason: string };
+
+const SENDABLE = ["text", "image"] as const;
+
+export function capabilitiesOf(row: JsonObject): Capabilities {
+  const apis = row.api_capabilities;
+  const messages = isRecord(apis) ? apis.anthropic_messages : undefined;
+  if (!isRecord(messages)) return unusable("it doesn't speak the Messages protocol");
+  if (!modalities(row.output_modalities).includes("text")) return unusable("it doesn't answer with text");
+  const inputs = modalities(row.input_modalities);
+  const inputModalities = SENDABLE.filter((modality) => inputs.includes(modality));
+  if (inputModalities.length === 0) return unusable("it takes neither text nor images");
+
+  const { context_window: contextWindow, max_output_tokens: maxOutputTokens } = row;
+  if (!isTokenLimit(contextWindow)) return unusable("context_window is no positive number of tokens");
+  if (!isTokenLimit(maxOutputTokens)) return unusable("max_output_tokens is no positive number of tokens");
+  const systemPromptUpdate = oneOf(["leading-only", "in-history"] as const, messages.system_prompt_update);
+  const toolUpdate = oneOf(["leading-only", "in-history", "addition-only"] as const, messages.tool_update);
+  return {
+    usable: true,
+    facts: {
+      inputModalities,
+      ...(contextWindow !== undefined && { contextWindow }),
+      ...(maxOutputTokens !== undefined && { maxOutputTokens }),
+      ...(systemPromptUpdate !== undefined && { systemPromptUpdate }),
+      ...(toolUpdate !== undefined && { toolUpdate }),
+    },
+  };
+}
+
+function modalities(value: JsonValue | undefined): readonly JsonValue[] {
+  if (value === undefined) return ["text"];
+  return Array.isArray(value) ? value : [];
+}
+
+function isTokenLimit(value: JsonValue | undefined): value is number | undefined {
+  return value === undefined || (Number.isSafeInteger(value) && Number(value) > 0);
+}
+
+function oneOf<const Choice extends string>(
+  choices: readonly Choice[],
+  value: JsonValue | undefined,
+): Choice | undefined {
+  return choices.find((choice) => choice === value);
+}
+
+function unusable(reason: string): Capabilities {
+  return { usable: false, reason };
+}

@@ -1,0 +1,88 @@
+import { isQuotaExceededError, LlmError, type LlmErrorOptions } from "@quorvane-ai/kiv-llm";
+import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
+import { isRecord, jsonText } from "./json-record.ts";
+
+const CODES_BY_TYPE: Readonly<Record<string, string>> = {
+  authentication_error: "AUTH",
+  permission_error: "AUTH",
+  rate_limit_error: "RATE_LIMIT",
+  api_error: "SERVER",
+  overloaded_error: "SERVER",
+};
+
+/** What a provider says about a failure: its code, type and message in one line. */
+export function providerErrorDetail(body: JsonValue | undefined): string {
+  const { code, type, message } = errorOf(body);
+  return [code, type, message].filter((member) => typeof member === "string").join(" ");
+}
+
+export function providerErrorMessage(body: JsonValue | undefined): string | undefined {
+  const { message } = errorOf(body);
+  return typeof message === "string" ? message : undefined;
+}
+
+function errorOf(body: JsonValue | undefined): JsonObject {
+  const error = isRecord(body) ? body.error : undefined;
+  return isRecord(error) ? error : {};
+}
+
+/** The error that ends an answer which has begun. */
+export function streamedError(event: JsonObject): LlmError {
+  const detail = providerErrorDetail(event);
+  const code = CODES_BY_TYPE[jsonText(errorOf(event).type)] ?? "INVALID_REQUEST";
+  return new LlmError(`Quorvane ended the answer with an error: ${detail || "no detail"}`, refine(code, detail));
+}
+
+/** The provider refused a request. Its words stay in the message: who handles the failure looks for them there. */
+export class ProviderRefusal extends LlmError {
+  readonly detail: string;
+  readonly providerMessage: string;
+
+  constructor(status: number, body: JsonValue | undefined, options: LlmErrorOptions) {
+    const detail = providerErrorDetail(body);
+    super(`Quorvane answered HTTP ${status}: ${detail || "no detail"}`, refine(codeOf(status), detail), {
+      ...options,
+      status,
+    });
+    this.detail = detail;
+    this.providerMessage = providerErrorMessage(body) ?? `HTTP ${status}`;
+  }
+}
+
+export async function refusalOf(response: Response): Promise<ProviderRefusal> {
+  const retryAfter = retryAfterMs(response.headers.get("retry-after"), Date.now());
+  const requestId = response.headers.get("request-id");
+  return new ProviderRefusal(response.status, await errorBody(response), {
+    ...(retryAfter !== undefined && { providerRetryAfterMs: retryAfter }),
+    ...(requestId && { requestId }),
+  });
+}
+
+async function errorBody(response: Response): Promise<JsonValue | undefined> {
+  const text = await response.text();
+  try {
+    return JSON.parse(text) as JsonValue;
+  } catch {
+    // A gateway in between answers with a page of its own. The status says enough.
+    return undefined;
+  }
+}
+
+function codeOf(status: number): string {
+  if (status === 401 || status === 403) return "AUTH";
+  if (status === 429) return "RATE_LIMIT";
+  return status >= 500 ? "SERVER" : "INVALID_REQUEST";
+}
+
+/** Another attempt doesn't help when the quota is used up, whatever the provider calls the failure. */
+function refine(code: string, detail: string): string {
+  return code !== "AUTH" && isQuotaExceededError(detail) ? "QUOTA_EXCEEDED" : code;
+}
+
+/** The header holds seconds or a date. */
+function retryAfterMs(header: string | null, now: number): number | undefined {
+  if (header === null || header.trim() === "") return undefined;
+  const seconds = Number(header);
+  const delay = Number.isNaN(seconds) ? Date.parse(header) - now : seconds * 1000;
+  return delay > 0 ? delay : undefined;
+}
