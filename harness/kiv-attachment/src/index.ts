@@ -1,0 +1,13 @@
+export { admitEncodedImages, type EncodedImageUpload } from "./admit-encoded-images.ts";
+export { AttachmentError, type AttachmentErrorCode } from "./attachment-error.ts";
+export { AttachmentStore, AttachmentStore as default } from "./attachment-store.ts";
+export { decodeCanonicalBase64 } from "./canonical-base64.ts";
+export { fileLeafName } from "./file-leaf-name.ts";
+export { assertMessageImages, type ImageLimits, type ImageUpload } from "./image-limits.ts";
+export { longEdgeDimensions, requestImageDimensions, requestImageTarget } from "./image-size.ts";
+export type { ByteChunks } from "./immutable-object.ts";
+export type { NormalizationPolicy } from "./normalize-image.ts";
+export { type PreparedImage, prepareImageFile } from "./prepare-image.ts";
+export type { RequestImageVersion } from "./request-image.ts";
+export { SharedRequest } from "./shared-request.ts";
+export type { StoredImage } from "./stored-image.ts";
