@@ -40,11 +40,12 @@ export function rebaseAdditionOnlyHistory(history: ToolHistory, messages: Conten
 /** The call as the model can be told of its tools: changes that it can't follow become part of the declarations. */
 export function projectToolChanges(options: CallOptions, toolUpdate: ModelInfo["toolUpdate"]): CallOptions {
   if (toolUpdate === "in-history") return options;
+  const hasDeferred = options.tools?.some((tool) => tool.deferLoading === true) === true;
+  if (!hasDeferred && !options.messages.some(({ role }) => role === "developer")) return options;
   const history = historyOf(options);
   const contents = new Map(options.messages.map((message) => [message.id, message.content]));
   const rebased = rebase(history, contents, toolUpdate === undefined);
-  const hidesDeferred = toolUpdate === undefined && options.tools?.some((tool) => tool.deferLoading === true);
-  if (rebased === history && hidesDeferred !== true) return options;
+  if (rebased === history && !(hasDeferred && toolUpdate === undefined)) return options;
 
   const kept = new Set(rebased.updates.map((update) => update.messageId));
   const messages = rewriteContent(options.messages, (content, message) =>

@@ -1,0 +1,43 @@
+import { waitFor } from "@quorvane-ai/kiv-util-values";
+
+/** Settles with the operation, or fails as soon as the signal fires. The operation itself goes on. */
+export async function raceAbort<Result>(
+  operation: PromiseLike<Result>,
+  signal: AbortSignal | undefined,
+  id: string,
+): Promise<Result> {
+  try {
+    return await waitFor(operation, signal);
+  } catch (error) {
+    if (signal?.aborted === true && error === signal.reason) throw abortError(signal, id);
+    throw error;
+  }
+}
+
+/** The same for an operation that isn't to start when it is too late. What it makes in vain is given to `release`. */
+export async function raceAbortCall<Result>(
+  operation: () => Result | PromiseLike<Result>,
+  signal: AbortSignal | undefined,
+  id: string,
+  release?: (abandoned: Result) => unknown,
+): Promise<Result> {
+  if (signal?.aborted === true) throw abortError(signal, id);
+  const running = Promise.resolve().then(operation);
+  let isSettled = false;
+  const settled = (): void => {
+    isSettled = true;
+  };
+  running.then(settled, settled);
+  try {
+    return await raceAbort(running, signal, id);
+  } catch (error) {
+    // Nobody waits any more for what comes late, nor for its failure.
+    if (!isSettled && release !== undefined) running.then(release).catch(() => undefined);
+    throw error;
+  }
+}
+
+function abortError(signal: AbortSignal, id: string): Error {
+  const reason: unknown = signal.reason;
+  return Error.isError(reason) ? reason : new Error(`agent "${id}" creation aborted`, { cause: reason });
+}

@@ -1,0 +1,189 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Agent } from "@quorvane-ai/kiv-agent";
+import { SessionId, type SessionSeq } from "@quorvane-ai/kiv-session";
+import type { Context } from "@quorvane-ai/trellon";
+import { AgentLoop, CONFIGURED_AGENT_IDENTITIES_KEY } from "../src/index.ts";
+import { route, say, startHarness, story } from "./harness.ts";
+
+const sessionId = SessionId("s");
+
+test("an agent is set up before anybody hears of it, and hears its own session", async (t) => {
+  const { root, stored } = await startHarness(t);
+  const heard: string[] = [];
+  root.on("session/created", () => void heard.push("session"));
+  root.on("agent/created", ({ agent, source }) => void heard.push(`${source} ${agent.id}`));
+  const setup = (ctx: Context, agent: Agent): void => {
+    ctx.on("session/event", (_, { type }) => void heard.push(type));
+    agent.model.select(route);
+  };
+  const { agent, dispose } = await root.agents.create({ sessionId, meta: { cwd: "/work" }, setup });
+  assert.deepEqual(heard, ["session", "model/selection", "startup s"]);
+  assert.equal(agent.session.header.cwd, "/work");
+
+  await Promise.all([dispose(), dispose()]);
+  assert.deepEqual([root.agents.get(sessionId), root.sessions.get(sessionId)], [undefined, undefined]);
+  assert.deepEqual(
+    stored.eventsOf("s").map(({ type }) => type),
+    ["model/selection"],
+  );
+  assert.throws(() => agent.followup(say("Hello?")), /cannot append outside/);
+});
+
+test("a creation that fails or comes too late leaves nothing behind", async (t) => {
+  const { root, stored } = await startHarness(t);
+  const create = (setup: () => unknown, signal?: AbortSignal) =>
+    root.agents.create({ sessionId, setup, ...(signal && { signal }) });
+  const assertGone = (): void => {
+    assert.equal(root.agents.get(sessionId), undefined);
+    assert.equal(root.sessions.get(sessionId), undefined);
+    assert.equal(stored.logs.size, 0);
+  };
+
+  await assert.rejects(
+    create(() => Promise.reject(new Error("no preset"))),
+    { message: "no preset" },
+  );
+  assertGone();
+
+  const abort = new AbortController();
+  await assert.rejects(
+    create(() => {
+      abort.abort("changed my mind");
+      return new Promise(() => undefined);
+    }, abort.signal),
+    { message: 'agent "s" creation aborted', cause: "changed my mind" },
+  );
+  assertGone();
+  await assert.rejects(
+    create(() => undefined, AbortSignal.abort()),
+    { name: "AbortError" },
+  );
+  await create(() => undefined);
+  await assert.rejects(
+    create(() => undefined),
+    { code: "SESSION_ALREADY_EXISTS" },
+  );
+  assert.equal(root.agents.get(sessionId)?.id, sessionId);
+});
+
+test("an agent ends with the plugin that made it, even when its own tool ends that plugin", async (t) => {
+  const { root, stored } = await startHarness(t, {
+    script: [{ toolCalls: [{ name: "exit" }] }],
+    tools: { exit: () => guest.dispose() },
+  });
+  const guest = root.plugin({
+    name: "guest",
+    inject: ["agents"],
+    apply: async (ctx: Context) => {
+      await ctx.agents.create({ sessionId, agentOptions: route });
+    },
+  });
+  await guest;
+  const disposed = new Promise((settle) => void root.on("agent/disposed", settle));
+  root.agents.get(sessionId)?.followup(say("Exit"));
+  await disposed;
+  assert.equal(stored.logs.get(sessionId)?.isOwned, false);
+});
+
+test("a session that was interrupted is closed when it is resumed, and its waiting prompts are still there", async (t) => {
+  const { root, stored, createAgent } = await startHarness(t, { script: [{ text: "Welcome back" }] });
+  const { session } = await createAgent();
+  session.append("turn/start", { turn: 1 });
+  session.append("compaction/start", { compactionId: "c", turn: 1 });
+  session.append("agent/inbox/spliced", { target: "next-turn", start: 0, inserted: [say("waiting")] });
+  await root.sessions.flush(session);
+  // What the process had stored when it ended.
+  const log = stored.logs.get(session.id);
+  assert.ok(log);
+  const id = SessionId("resumed");
+  stored.logs.set(id, { ...log, header: { ...log.header, id }, events: [...log.events], buffered: [], isOwned: false });
+
+  const { agent } = await root.agents.resume({ resumeSessionId: id, agentOptions: route });
+  assert.deepEqual(story(agent.session).slice(3), ["compaction/end", "turn/end interrupted"]);
+  assert.deepEqual(stored.eventsOf(id).length, 5);
+  agent.inject(say("context"));
+  assert.equal(agent.inbox.nextTurn.length, 1);
+  agent.steer(say("Go"));
+  await agent.whenIdle();
+  assert.equal(agent.inbox.hasPending, false);
+  assert.equal(root.agents.turnBoundaryOf(agent.session).lastTurn, 2);
+
+  await assert.rejects(root.agents.resume({ resumeSessionId: SessionId("none") }), { code: "SESSION_NOT_FOUND" });
+});
+
+test("a fork has its parent's conversation, and neither its waiting prompts nor its open compaction", async (t) => {
+  const { root, stored, createAgent } = await startHarness(t, {
+    script: [{ text: "Hello" }, { text: "From the fork" }],
+  });
+  const parent = await createAgent();
+  parent.followup(say("Hi"));
+  await parent.whenIdle();
+  parent.session.append("agent/inbox/spliced", { target: "next-turn", start: 0, inserted: [say("for the parent")] });
+  const boundary = parent.session.append("compaction/start", { compactionId: "c", turn: null }).seq;
+
+  const fork = root.sessions.fork(parent.id, boundary, SessionId("fork"));
+  const handle = await root.agents.create({ session: fork, agentOptions: route });
+  assert.equal(stored.eventsOf("fork").length, boundary + 2);
+  handle.agent.followup(say("And you?"));
+  await handle.agent.whenIdle();
+  assert.equal(story(fork).at(-1), "turn/end completed");
+  assert.equal(fork.snapshotEvents(boundary as SessionSeq).filter(({ type }) => type === "turn/start").length, 1);
+
+  await handle.dispose();
+  const resumed = await root.agents.resume({ resumeSessionId: fork.id });
+  assert.equal(resumed.agent.session.seq, fork.seq, "the parent's compaction is not the fork's to end");
+});
+
+test("agents end with their loop, the unfinished ones too, and their sessions can go on with the next loop", async (t) => {
+  const { root, createAgent, stored } = await startHarness(t, { script: [{ text: "Hello" }] });
+  const agent = await createAgent();
+  agent.followup(say("Hi"));
+  await agent.whenIdle();
+  const unfinished = root.agents.create({ sessionId, setup: () => new Promise(() => undefined) });
+  const refused = assert.rejects(unfinished, { message: "the agent loop is shutting down" });
+  await new Promise(setImmediate);
+
+  const loop = [...root.registry.values()]
+    .flatMap(({ fibers }) => fibers)
+    .find(({ runtime }) => runtime?.plugin === AgentLoop);
+  const restarted = root.plugin({
+    name: "next",
+    apply: async () => {
+      await loop?.dispose();
+      await root.plugin(AgentLoop, { agents: [{ id: "next", sessionId: agent.id }] });
+    },
+  });
+  const created = new Promise<Agent>((settle) => void root.on("agent/created", (event) => settle(event.agent)));
+  await Promise.all([refused, restarted]);
+  assert.equal(stored.logs.has(sessionId), false);
+  const next = await created;
+  assert.notEqual(next, agent);
+  assert.deepEqual(story(next.session), story(agent.session));
+});
+
+test("configured agents go on with their sessions, or begin them", async (t) => {
+  const agents = [
+    { id: "main", sessionId: "kept", ...route },
+    { id: "lost", resumeSessionId: "gone" },
+    { id: "bound" },
+    { id: "fresh", resumeSessionId: "" },
+  ];
+  const failures: string[] = [];
+  const started = Promise.withResolvers<void>();
+  const { root, warnings } = await startHarness(t, {
+    loop: { agents },
+    prepare: (ctx) => {
+      ctx.provide(CONFIGURED_AGENT_IDENTITIES_KEY, new Map([["bound", { id: "chosen", resume: false }]]));
+      ctx.on("agent-loop/config-start-failed", (failure) => void failures.push(failure.sessionId));
+      ctx.on("agent/created", () => {
+        if (ctx.agents.list().length === 3) setImmediate(started.resolve);
+      });
+    },
+  });
+  await started.promise;
+  const ids = root.agents.list().map(({ id }) => id);
+  assert.ok(ids.includes(SessionId("kept")) && ids.includes(SessionId("chosen")));
+  assert.deepEqual(failures, ["gone"]);
+  assert.deepEqual(warnings, ['agent "lost": config-driven resume of "gone" failed: session "gone" not found']);
+});
