@@ -1,0 +1,56 @@
+import { readFile } from "node:fs/promises";
+import type { FsTarget } from "@quorvane-ai/kiv-fs";
+import { diffArrays } from "diff";
+import { assertNotAborted, fsErrorFromErrno } from "./failures.ts";
+import { binaryFile, StrictDecoder, withLfEndings } from "./text-content.ts";
+
+const BYTE_ORDER_MARK = "\uFEFF";
+/** Finding out which lines stayed takes time that grows with the square of this. */
+const MAX_EDIT_LENGTH = 2000;
+
+/** A file's text in the form for editing, and how to get an edited text back into the file's own form. */
+export interface EditableText {
+  /** With LF endings and without a byte-order mark. */
+  readonly text: string;
+  readonly restore: (edited: string) => string;
+}
+
+export async function readForEdit(target: FsTarget, signal?: AbortSignal): Promise<EditableText> {
+  assertNotAborted("edit", signal);
+  const bytes = await readFile(target.targetKey, { signal }).catch((error: unknown) => {
+    throw fsErrorFromErrno("edit", target.displayPath, error);
+  });
+  assertNotAborted("edit", signal);
+  // All of it: what is written back has to be what was there.
+  if (bytes.includes(0)) throw binaryFile("edit", target.displayPath);
+  const stored = new StrictDecoder("edit", target.displayPath).end(bytes);
+  const mark = bytes.subarray(0, 3).equals(Buffer.from(BYTE_ORDER_MARK)) ? BYTE_ORDER_MARK : "";
+  return { text: withLfEndings(stored), restore: (edited) => mark + restoreEndings(stored, edited) };
+}
+
+/** Gives each line that was there its own ending again, and a new line that of the line before it. */
+function restoreEndings(stored: string, edited: string): string {
+  const endings = stored.match(/\r?\n/g) ?? [];
+  const [first = "\n"] = endings;
+  if (endings.every((ending) => ending === first)) return edited.replaceAll("\n", first);
+
+  const lines = edited.split("\n");
+  const origins = originsOf(lines, withLfEndings(stored).split("\n"));
+  return lines.map((line, index) => (index === 0 ? line : (endings[origins[index - 1] ?? 0] ?? first) + line)).join("");
+}
+
+/** For each line, the old one that it is or that it follows. */
+function originsOf(lines: readonly string[], oldLines: string[]): number[] {
+  const changes = diffArrays(oldLines, [...lines], { maxEditLength: MAX_EDIT_LENGTH });
+  // So many changed lines are a replacement throughout the file, and that leaves the lines where they are.
+  if (changes === undefined) return lines.map((_, index) => index);
+  const origins: number[] = [];
+  let passed = 0;
+  for (const { count, added, removed } of changes) {
+    for (let index = 0; index < count; index += 1) {
+      if (!added) passed += 1;
+      if (!removed) origins.push(passed - 1);
+    }
+  }
+  return origins;
+}

@@ -1,0 +1,48 @@
+import type { BigIntStats } from "node:fs";
+import { lstat, stat } from "node:fs/promises";
+import { type FsEntryInfo, type FsEntryType, FsVersion } from "@quorvane-ai/kiv-fs";
+import { isMissing } from "./failures.ts";
+
+/** What a look at an entry tells. */
+export interface FileProbe extends FsEntryInfo {
+  /** Like the version, but the same before and after the file gets another name. */
+  readonly contentKey: string;
+  readonly mode: number;
+  readonly uid: number;
+  readonly gid: number;
+}
+
+/** Looks at what stands at a path now; nothing when there is no entry. */
+export async function probe(path: string, look: "follow" | "itself" = "follow"): Promise<FileProbe | undefined> {
+  try {
+    return probeOf(await (look === "follow" ? stat(path, { bigint: true }) : lstat(path, { bigint: true })));
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}
+
+export function probeOf(stats: BigIntStats): FileProbe {
+  const { dev, ino, size, mtimeNs, ctimeNs } = stats;
+  const contentKey = [dev, ino, size, mtimeNs].join("-");
+  return {
+    contentKey,
+    // The change time tells of writers that set the modification time back.
+    version: FsVersion(`${contentKey}-${ctimeNs}`),
+    type: entryTypeOf(stats),
+    size: Number(stats.size),
+    mode: Number(stats.mode) & 0o7777,
+    uid: Number(stats.uid),
+    gid: Number(stats.gid),
+  };
+}
+
+export function entryTypeOf(entry: {
+  isFile(): boolean;
+  isDirectory(): boolean;
+  isSymbolicLink(): boolean;
+}): FsEntryType {
+  if (entry.isFile()) return "file";
+  if (entry.isDirectory()) return "directory";
+  return entry.isSymbolicLink() ? "symlink" : "other";
+}

@@ -1,0 +1,3 @@
+export { localDisplayPath } from "./display-path.ts";
+export { LocalFileSystem, LocalFileSystem as default } from "./local-file-system.ts";
+export { realTarget } from "./real-target.ts";

@@ -1,0 +1,18 @@
+import { FsError, type FsLiteralEdit } from "@quorvane-ai/kiv-fs";
+import { withLfEndings } from "./text-content.ts";
+
+/** Replaces literal text. All line endings count as LF. */
+export function applyLiteralEdit(text: string, edit: FsLiteralEdit, displayPath: string): string {
+  const oldString = withLfEndings(edit.oldString);
+  if (oldString === "") throw new FsError("old_string must be a non-empty string", "FS_EDIT_NOT_FOUND");
+  const pieces = text.split(oldString);
+  const count = pieces.length - 1;
+  if (count === 0) throw new FsError(`old_string was not found in "${displayPath}"`, "FS_EDIT_NOT_FOUND");
+  if (count > 1 && !edit.replaceAll) {
+    throw new FsError(
+      `old_string matched ${count} times in "${displayPath}"; provide a more specific old_string or set replace_all to true`,
+      "FS_AMBIGUOUS_EDIT",
+    );
+  }
+  return pieces.join(withLfEndings(edit.newString));
+}

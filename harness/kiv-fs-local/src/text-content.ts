@@ -1,0 +1,46 @@
+import { FsError } from "@quorvane-ai/kiv-fs";
+
+/** How far into a file a zero byte makes it binary for readers. */
+export const BINARY_SAMPLE_BYTES = 8192;
+
+export function binaryFile(verb: string, displayPath: string): FsError {
+  return new FsError(`cannot ${verb} "${displayPath}": binary file`, "FS_NOT_TEXT");
+}
+
+/** Decodes one file. Bytes that are no UTF-8 refuse it; a byte-order mark isn't part of the text. */
+export class StrictDecoder {
+  private readonly decoder = new TextDecoder("utf-8", { fatal: true });
+  private readonly verb: string;
+  private readonly displayPath: string;
+
+  constructor(verb: string, displayPath: string) {
+    this.verb = verb;
+    this.displayPath = displayPath;
+  }
+
+  /** The text of the next bytes. A character that they leave unfinished comes with the bytes after them. */
+  push(bytes: Uint8Array): string {
+    return this.decode(bytes, true);
+  }
+
+  /** The text of the last bytes, when there are any left. */
+  end(bytes?: Uint8Array): string {
+    return this.decode(bytes, false);
+  }
+
+  private decode(bytes: Uint8Array | undefined, stream: boolean): string {
+    try {
+      return this.decoder.decode(bytes, { stream });
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ERR_ENCODING_INVALID_ENCODED_DATA") throw error;
+      throw new FsError(`cannot ${this.verb} "${this.displayPath}": not valid UTF-8 text`, "FS_NOT_TEXT", {
+        cause: error,
+      });
+    }
+  }
+}
+
+/** The one form in which texts are compared and edited. */
+export function withLfEndings(text: string): string {
+  return text.replaceAll("\r\n", "\n");
+}

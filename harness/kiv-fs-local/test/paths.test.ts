@@ -1,0 +1,73 @@
+import assert from "node:assert/strict";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { test } from "node:test";
+import { localDisplayPath } from "@quorvane-ai/kiv-fs-local";
+import { openWorkspace } from "./workspace.ts";
+
+test("a target is where the system gets to by the path, whether or not there is a file", async (t) => {
+  const { fs, at, target, directory } = await openWorkspace(t);
+  mkdirSync(at("real/deep"), { recursive: true });
+  writeFileSync(at("real/file"), "");
+  symlinkSync("real/deep", at("link"));
+  symlinkSync("real/new", at("dangling"));
+  symlinkSync("missing/../circle", at("circle"));
+  symlinkSync("loop", at("loop"));
+
+  const cases: [path: string, key: string][] = [
+    ["real/file", at("real/file")],
+    ["link/../file", at("real/file")],
+    ["link/a/b", at("real/deep/a/b")],
+    ["link/../a", at("real/a")],
+    ["dangling", at("real/new")],
+    ["missing/../dangling", at("real/new")],
+    ["real/file/below", at("real/file/below")],
+    ["", directory],
+    ["~/x-missing", `${homedir()}/x-missing`],
+  ];
+  for (const [path, key] of cases) assert.equal((await target(path)).targetKey, key, path);
+  for (const path of ["circle", "loop", "loop/below"]) {
+    await assert.rejects(target(path), { name: "FsError", code: "FS_IO_ERROR" });
+  }
+  assert.equal(await fs.stat(await target("real/file/below")), undefined);
+  const [root, inside, outside] = await Promise.all(["real", "link", "dangling/../../real-not"].map(target));
+  assert.ok(root && inside && outside);
+  assert.deepEqual(
+    [fs.contains(root, root), fs.contains(root, inside), fs.contains(root, outside)],
+    [true, true, false],
+  );
+});
+
+test("an entry is looked at where the system finds it", async (t) => {
+  const { fs, at, target, directory } = await openWorkspace(t);
+  mkdirSync(at("real/deep"), { recursive: true });
+  writeFileSync(at("real/beside"), "12345");
+  symlinkSync("real/deep", at("link"));
+  assert.equal((await fs.lstat("link"))?.type, "symlink");
+  assert.equal((await fs.stat(await target("link")))?.type, "directory");
+  assert.equal((await fs.lstat("link/../beside"))?.size, 5);
+  assert.equal(await fs.lstat("beside"), undefined);
+  await assert.rejects(fs.lstat("  "), { code: "FS_NOT_FOUND", message: "file_path must be a non-empty string" });
+
+  const entries = await fs.listDir(await target(""));
+  assert.deepEqual(entries, [
+    { name: "link", type: "symlink", target: { targetKey: at("real/deep"), displayPath: at("link") } },
+    { name: "real", type: "directory", target: { targetKey: at("real"), displayPath: at("real") } },
+  ]);
+  const aborted = AbortSignal.abort();
+  await assert.rejects(fs.resolve(directory, { signal: aborted }), { code: "FS_ABORTED", message: "resolve aborted" });
+  await assert.rejects(fs.listDir(await target("real/beside")), { code: "FS_NOT_FOUND" });
+});
+
+test("display paths keep a parent segment where links count", () => {
+  const cases: [cwd: string, path: string, platform: NodeJS.Platform, shown: string][] = [
+    ["/w", "./a//b", "linux", "/w/a/b"],
+    ["/w", "link/../b", "linux", "/w/link/../b"],
+    ["/w/..", "/a/./b", "linux", "/a/b"],
+    ["/w", "a..b/..c", "linux", "/w/a..b/..c"],
+    ["w", "a", "linux", `${process.cwd()}/w/a`],
+    ["C:\\w", "link\\..\\b", "win32", "C:\\w\\b"],
+    ["C:\\w", "D:/a", "win32", "D:\\a"],
+  ];
+  for (const [cwd, path, platform, shown] of cases) assert.equal(localDisplayPath(cwd, path, platform), shown);
+});

@@ -1,0 +1,1 @@
+export { SandboxedFileSystem, SandboxedFileSystem as default } from "./sandboxed-file-system.ts";

@@ -1,0 +1,43 @@
+import type { FileDiff, ToolResult, ToolResultCard } from "@quorvane-ai/kiv-tools";
+import { structuredPatch } from "diff";
+
+/** What one operation made of one file. */
+export interface FileChange {
+  readonly path: string;
+  /** Null when there was no file, or none that can be compared. */
+  readonly before: string | null;
+  /** Null when the file was deleted. */
+  readonly after: string | null;
+}
+
+const CONTEXT_LINES = 3;
+/** The comparison takes time that grows with the square of this. */
+const MAX_EDIT_LENGTH = 2000;
+
+/** The changed regions of a file, each with a few lines around it. */
+export function diffsOf({ path, before, after }: FileChange): FileDiff[] {
+  if (before === null) return [];
+  if (after === null) return [{ path, oldText: before, newText: "" }];
+  const options = { context: CONTEXT_LINES, maxEditLength: MAX_EDIT_LENGTH };
+  const patch = structuredPatch(path, path, before, after, undefined, undefined, options);
+  if (!patch) return [{ path, oldText: before, newText: after }];
+  return patch.hunks.map(({ lines }) => ({ path, oldText: sideOf("-", lines), newText: sideOf("+", lines) ?? "" }));
+}
+
+/** The lines that one side of a hunk has. */
+function sideOf(sign: "-" | "+", lines: readonly string[]): string | null {
+  const own = lines.filter((line) => line.startsWith(" ") || line.startsWith(sign));
+  return own.length === 0 ? null : own.map((line) => line.slice(1)).join("\n");
+}
+
+/** Shows the differences that a result carries. It comes out of the session log, so they may be missing. */
+export function presentDiffs(result: ToolResult): ToolResultCard | undefined {
+  const { diffs } = (result.meta ?? {}) as { diffs?: unknown };
+  if (result.isError || !Array.isArray(diffs) || diffs.length === 0 || !diffs.every(isFileDiff)) return undefined;
+  return { card: "diff", diffs, locations: [...new Set(diffs.map(({ path }) => path))].map((path) => ({ path })) };
+}
+
+function isFileDiff(value: unknown): value is FileDiff {
+  const { path, oldText, newText } = Object(value) as Partial<FileDiff>;
+  return typeof path === "string" && (typeof oldText === "string" || oldText === null) && typeof newText === "string";
+}

@@ -1,0 +1,91 @@
+import assert from "node:assert/strict";
+import { readFileSync, writeFileSync } from "node:fs";
+import { test } from "node:test";
+import { startFileTools, textOf } from "./file-tools.ts";
+
+test("a file is changed only by who knows it as it is", async (t) => {
+  const { root, at, call } = await startFileTools(t);
+  writeFileSync(at("file"), "one\n");
+  const unread = `Error: cannot modify "${at("file")}": file has not been read — read the file, then retry`;
+  const edit = { file_path: "file", old_string: "one", new_string: "two" };
+  assert.equal(textOf(await call("write", { file_path: "file", content: "lost" })), unread);
+  assert.equal(textOf(await call("edit", edit)), unread);
+
+  await call("read", { file_path: "file" });
+  assert.deepEqual(await call("edit", edit).then((result) => !result.isError && result.value), {
+    path: at("file"),
+    before: "one\n",
+    after: "two\n",
+  });
+  const written = await call("write", { file_path: "file", content: "three\r\n" });
+  assert.deepEqual(!written.isError && written.value, {
+    path: "file",
+    operation: "update",
+    before: "two\n",
+    after: "three\n",
+  });
+
+  // Somebody else writes between the look at the file and the reading of it.
+  const { fs } = root;
+  const readText = fs.readText.bind(fs);
+  t.mock.method(
+    Object.getPrototypeOf(Object.getPrototypeOf(fs)) as typeof fs,
+    "readText",
+    async (...args: Parameters<typeof readText>) => {
+      writeFileSync(at("file"), "four\n");
+      return readText(...args);
+    },
+  );
+  assert.match(textOf(await call("read", { file_path: "file" })), /1: four/);
+  const stale = await call("write", { file_path: "file", content: "lost" });
+  assert.ok(stale.isError);
+  assert.equal(stale.error.info.code, "FS_STALE_VERSION");
+  assert.match(stale.error.message, /file changed since it was read — re-read the file, then retry$/);
+  assert.equal(readFileSync(at("file"), "utf8"), "four\n");
+});
+
+test("edits that can't be meant are refused before any file is touched", async (t) => {
+  const { call } = await startFileTools(t);
+  const result = await call("edit", { file_path: "", old_string: "", new_string: "" });
+  assert.ok(result.isError);
+  assert.equal(
+    result.error.message,
+    "invalid arguments: file_path must be a non-empty string; old_string must be a non-empty string; old_string and new_string must differ",
+  );
+});
+
+test("a refusal of the sandbox reaches the model as such", async (t) => {
+  const { at, call, setMode } = await startFileTools(t);
+  writeFileSync(at("file"), "old\n");
+  await call("read", { file_path: "file" });
+  setMode("read-only");
+  const marker = "[sandbox: file access denied under read-only mode]";
+  const patch = `*** Begin Patch\n*** Update File: file\n-old\n+new\n*** End Patch`;
+  const results = [
+    await call("write", { file_path: "file", content: "new" }),
+    await call("edit", { file_path: "file", old_string: "old", new_string: "new" }),
+    await call("apply_patch", { patch }),
+  ];
+  for (const result of results) {
+    assert.ok(result.isError && result.error.info.code === "FS_SANDBOX_DENIED");
+    assert.ok(result.error.message.endsWith(marker));
+  }
+  assert.equal(readFileSync(at("file"), "utf8"), "old\n");
+});
+
+test("clients see what a change made of a file", async (t) => {
+  const { root, at, call } = await startFileTools(t);
+  const text = Array.from({ length: 20 }, (_, index) => String(index));
+  writeFileSync(at("file"), text.join("\n"));
+  await call("read", { file_path: "file" });
+  const content = text.with(2, "two").toSpliced(18, 1).join("\n");
+  const result = await call("write", { file_path: "file", content });
+  assert.deepEqual(root.tools.get("write")?.presentResult?.({}, result), {
+    card: "diff",
+    diffs: [
+      { path: "file", oldText: "0\n1\n2\n3\n4\n5", newText: "0\n1\ntwo\n3\n4\n5" },
+      { path: "file", oldText: "15\n16\n17\n18\n19", newText: "15\n16\n17\n19" },
+    ],
+    locations: [{ path: "file" }],
+  });
+});
