@@ -11,7 +11,7 @@ interface Outcome {
 
 const places = process.argv.slice(2).map((place) => relative(repositoryRoot, resolve(place)));
 const isReported = (line: string): boolean =>
-  places.length === 0 || places.some((place) => line.startsWith(`${place}/`) || line.startsWith(`${place} `));
+  places.length === 0 || places.some((place) => line.startsWith(place) && /^[/:\s]/.test(line.slice(place.length)));
 
 const outcomes = await Promise.all([
   types(),
