@@ -1,0 +1,284 @@
+import { resolveConfig } from "./config.ts";
+import type { Context } from "./context.ts";
+import { isPromiseLike } from "./failure-trace.ts";
+import type { Fiber, FiberState } from "./fiber.ts";
+import { filterKey } from "./keys.ts";
+import type { ContextTree } from "./tree.ts";
+
+export type DispatchMode = "emit" | "parallel" | "serial" | "bail" | "waterfall";
+
+export interface ListenerOptions {
+  /** Before the listeners that are registered already. */
+  readonly prepend?: boolean | undefined;
+  /** Also for events whose target would leave out this context. */
+  readonly global?: boolean | undefined;
+}
+
+/** The signature of each event's listeners. The receiver is the event's target. Packages add theirs by merging. */
+export interface Events {
+  "internal/plugin"(fiber: Fiber): void;
+  "internal/status"(fiber: Fiber, previous: FiberState): void;
+  "internal/service"(this: Context, name: string, value: unknown): void;
+  /** A listener that answers with a disposer has taken over the registration. */
+  "internal/listener"(
+    this: Context,
+    name: keyof Events,
+    listener: Listener,
+    options: ListenerOptions,
+  ): (() => Promise<void>) | undefined;
+  "internal/update"(this: Fiber, config: unknown, next: () => unknown): unknown;
+  "internal/config"(fiber: Fiber, next: () => unknown): unknown;
+  /** Called before the listeners of any other event are resolved. By throwing, it keeps the event from all of them. */
+  "internal/dispatch"(mode: DispatchMode, name: keyof Events, args: unknown[], target: object | undefined): void;
+  "internal/get"(ctx: Context, name: string, error: Error, next: () => unknown): unknown;
+}
+
+export type Listener = (this: unknown, ...args: unknown[]) => unknown;
+
+export interface ListenerRecord {
+  readonly ctx: Context;
+  readonly callback: Listener;
+  readonly global: boolean;
+}
+
+type EventName = keyof Events;
+type EventArgs<Name extends EventName> = Parameters<Events[Name]>;
+type EventResult<Name extends EventName> = ReturnType<Events[Name]>;
+/** Where nobody waits for an answer, a listener may return what it likes, a promise too. */
+type ListenerOf<Name extends EventName> = (
+  this: ThisParameterType<Events[Name]>,
+  ...args: EventArgs<Name>
+) => EventResult<Name> extends void | Promise<void> ? unknown : EventResult<Name>;
+type TargetOf<Name extends EventName> =
+  unknown extends ThisParameterType<Events[Name]> ? object : ThisParameterType<Events[Name]>;
+
+/** The listeners that a dispatch reaches, and what they are called with. */
+interface Resolved {
+  readonly name: EventName;
+  readonly target: object | undefined;
+  readonly args: unknown[];
+  readonly callbacks: Listener[];
+}
+
+/** The event hub of a context tree, as used through one context. Each listener leaves with the plugin that added it. */
+export class EventsService {
+  readonly ctx: Context;
+  private readonly tree: ContextTree;
+
+  constructor(ctx: Context, tree: ContextTree) {
+    this.ctx = ctx;
+    this.tree = tree;
+  }
+
+  on<Name extends EventName>(
+    name: Name,
+    listener: ListenerOf<Name>,
+    options: boolean | ListenerOptions = {},
+  ): () => Promise<void> {
+    const { ctx } = this;
+    const normalized = typeof options === "boolean" ? { prepend: options } : options;
+    ctx.fiber.assertActive();
+    const callback = ctx.reflect.bind(listener as Listener);
+    const taken = this.bail(ctx, "internal/listener", name, callback, normalized);
+    return taken ?? this.register(`ctx.on(${eventLabel(name)})`, name, callback, normalized);
+  }
+
+  /** Like `on`, for one call: the listener is gone before it runs. */
+  once<Name extends EventName>(
+    name: Name,
+    listener: ListenerOf<Name>,
+    options?: boolean | ListenerOptions,
+  ): () => Promise<void> {
+    const stop = this.on(
+      name,
+      function (this: unknown, ...args: unknown[]) {
+        void stop();
+        return Reflect.apply(listener as Listener, this, args);
+      } as ListenerOf<Name>,
+      options,
+    );
+    return stop;
+  }
+
+  /** Calls the listeners in order. One that throws stops the dispatch; one that fails later is only logged. */
+  emit<Name extends EventName>(name: Name, ...args: EventArgs<Name>): void;
+  emit<Name extends EventName>(target: TargetOf<Name>, name: Name, ...args: EventArgs<Name>): void;
+  emit(...input: unknown[]): void {
+    const { name, target, args, callbacks } = this.resolve("emit", input);
+    for (const callback of callbacks) {
+      const result = Reflect.apply(callback, target, args);
+      if (isPromiseLike(result)) this.logLateFailure(result, name);
+    }
+  }
+
+  /** Starts all listeners at once and waits for all. Fails with every failure when there are any. */
+  parallel<Name extends EventName>(name: Name, ...args: EventArgs<Name>): Promise<void>;
+  parallel<Name extends EventName>(target: TargetOf<Name>, name: Name, ...args: EventArgs<Name>): Promise<void>;
+  async parallel(...input: unknown[]): Promise<void> {
+    const { name, target, args, callbacks } = this.resolve("parallel", input);
+    const outcomes = await Promise.allSettled(callbacks.map(async (callback) => Reflect.apply(callback, target, args)));
+    const reasons = outcomes.flatMap((outcome) => (outcome.status === "rejected" ? [outcome.reason as unknown] : []));
+    if (reasons.length > 0)
+      throw new AggregateError(reasons, `${reasons.length} listener(s) of ${eventLabel(name)} failed`);
+  }
+
+  /** Calls the listeners one after another, each after the one before is done. The first failure ends it. */
+  serial<Name extends EventName>(name: Name, ...args: EventArgs<Name>): Promise<void>;
+  serial<Name extends EventName>(target: TargetOf<Name>, name: Name, ...args: EventArgs<Name>): Promise<void>;
+  async serial(...input: unknown[]): Promise<void> {
+    const { target, args, callbacks } = this.resolve("serial", input);
+    for (const callback of callbacks) await Reflect.apply(callback, target, args);
+  }
+
+  /** Calls the listeners in order until one answers with something. */
+  bail<Name extends EventName>(name: Name, ...args: EventArgs<Name>): EventResult<Name> | undefined;
+  bail<Name extends EventName>(
+    target: TargetOf<Name>,
+    name: Name,
+    ...args: EventArgs<Name>
+  ): EventResult<Name> | undefined;
+  bail(...input: unknown[]): unknown {
+    const { target, args, callbacks } = this.resolve("bail", input);
+    for (const callback of callbacks) {
+      const result = Reflect.apply(callback, target, args);
+      if (result !== undefined && result !== null) return result;
+    }
+    return undefined;
+  }
+
+  /**
+   * Chains the listeners around the last argument, the inner step: each gets the arguments and a `next` that runs the
+   * rest of the chain. The answer is the first listener's.
+   */
+  waterfall<Name extends EventName>(name: Name, ...args: EventArgs<Name>): EventResult<Name>;
+  waterfall<Name extends EventName>(target: TargetOf<Name>, name: Name, ...args: EventArgs<Name>): EventResult<Name>;
+  waterfall(...input: unknown[]): unknown {
+    const { target, args, callbacks } = this.resolve("waterfall", input);
+    const inner = args.pop() as () => unknown;
+    return runChain(callbacks, target, args, inner);
+  }
+
+  /**
+   * Resolves the listeners of a dispatch for the caller to call, and leaves in `input` only what they are called with.
+   * They are bound to the event's target.
+   */
+  dispatch(mode: DispatchMode, input: unknown[]): Listener[] {
+    const { target, args, callbacks } = this.resolve(mode, input);
+    input.splice(0, input.length, ...args);
+    return target ? callbacks.map((callback) => callback.bind(target)) : callbacks;
+  }
+
+  /** Calls every listener, whatever the others do. Failures, also later ones, are only logged. */
+  announce<Name extends EventName>(name: Name, ...args: EventArgs<Name>): void;
+  announce<Name extends EventName>(target: TargetOf<Name>, name: Name, ...args: EventArgs<Name>): void;
+  announce(...input: unknown[]): void {
+    try {
+      const { name, target, args, callbacks } = this.resolve("emit", input);
+      for (const callback of callbacks) {
+        try {
+          const result = Reflect.apply(callback, target, args);
+          if (isPromiseLike(result)) this.logLateFailure(result, name);
+        } catch (error) {
+          this.logFailure(name, error);
+        }
+      }
+    } catch (error) {
+      this.ctx.logger.error(error);
+    }
+  }
+
+  /** The step behind `on`: puts the listener on the event's list, as an effect of this context's plugin. */
+  register(label: string, name: EventName, callback: Listener, options: ListenerOptions): () => Promise<void> {
+    return this.ctx.effect(() => {
+      addListener(this.tree, name, { ctx: this.ctx, callback, global: options.global === true }, options.prepend);
+      return () => this.unregister(name, callback);
+    }, label);
+  }
+
+  unregister(name: EventName, callback: Listener): boolean {
+    const records = this.tree.listeners.get(name) ?? [];
+    const remaining = records.filter((record) => record.callback !== callback);
+    if (remaining.length > 0) this.tree.listeners.set(name, remaining);
+    else this.tree.listeners.delete(name);
+    return remaining.length < records.length;
+  }
+
+  private resolve(mode: DispatchMode, input: unknown[]): Resolved {
+    const target = typeof input[0] === "object" || typeof input[0] === "function" ? (input[0] as object) : undefined;
+    const name = input[target ? 1 : 0] as EventName;
+    const args = input.slice(target ? 2 : 1);
+    const { listeners } = this.tree;
+    if (listeners.has("internal/dispatch") && !isInternal(name)) {
+      this.emit("internal/dispatch", mode, name, args, target);
+    }
+    const filter = target && (target as { [filterKey]?: (ctx: Context) => boolean })[filterKey];
+    const callbacks: Listener[] = [];
+    for (const { ctx, callback, global } of listeners.get(name) ?? []) {
+      if (global || !filter || filter.call(target, ctx)) callbacks.push(callback);
+    }
+    return { name, target, args, callbacks };
+  }
+
+  private logFailure(name: EventName, error: unknown): void {
+    this.ctx.logger.error("a listener of %s failed:", eventLabel(name), error);
+  }
+
+  private logLateFailure(result: PromiseLike<unknown>, name: EventName): void {
+    result.then(undefined, (error: unknown) => {
+      this.logFailure(name, error);
+    });
+  }
+}
+
+/** The hub's own listeners. They belong to no plugin and stay as long as the tree. */
+export function installFrameworkListeners(root: Context, tree: ContextTree): void {
+  const install = <Name extends EventName>(name: Name, callback: Events[Name]): void =>
+    addListener(tree, name, { ctx: root, callback: callback as Listener, global: true }, true);
+
+  install("internal/config", (fiber, next) => {
+    const config = next();
+    return fiber.runtime ? resolveConfig(fiber.runtime, config) : config;
+  });
+
+  // A plugin that listens for updates hears of its own alone, unless it asks for all with `global`.
+  install("internal/listener", function (name, listener, { global, prepend }) {
+    if (name !== "internal/update" || global) return undefined;
+    const { updateHooks } = this.fiber;
+    return this.effect(
+      () => (prepend ? updateHooks.unshift(listener) : updateHooks.push(listener)),
+      'ctx.on("internal/update")',
+    );
+  });
+
+  install("internal/update", function (config, next) {
+    return runChain([...this.updateHooks] as Listener[], this, [config], next);
+  });
+}
+
+function addListener(tree: ContextTree, name: EventName, record: ListenerRecord, prepend = false): void {
+  const records = tree.listeners.get(name) ?? [];
+  tree.listeners.set(name, prepend ? [record, ...records] : [...records, record]);
+}
+
+function runChain(callbacks: Listener[], target: unknown, args: unknown[], inner: () => unknown): unknown {
+  const run = (position: number): unknown => {
+    const callback = callbacks[position];
+    if (!callback) return inner();
+    let called = false;
+    const next = (): unknown => {
+      if (called) throw new Error("next() called multiple times");
+      called = true;
+      return run(position + 1);
+    };
+    return Reflect.apply(callback, target, [...args, next]);
+  };
+  return run(0);
+}
+
+function isInternal(name: PropertyKey): boolean {
+  return typeof name === "string" && name.startsWith("internal/");
+}
+
+function eventLabel(name: PropertyKey): string {
+  return typeof name === "symbol" ? (name.description ?? "") : JSON.stringify(name);
+}
