@@ -1,0 +1,1 @@
+export { LocalSubprocessRuntime, LocalSubprocessRuntime as default } from "./runtime.ts";

@@ -1,0 +1,137 @@
+import {
+  type ForegroundProcess,
+  type ProcessOutcome,
+  SubprocessError,
+  type TerminalActivity,
+  type TerminalHandle,
+  type TerminalSignal,
+} from "@quorvane-ai/kiv-subprocess";
+import { Readable } from "node:stream";
+import type { ProcessInspector } from "../inspect/inspector.ts";
+import { settlesWithin } from "../settles-within.ts";
+import type { PseudoTerminal } from "./pseudo-terminal.ts";
+import { TerminalRange } from "./terminal-range.ts";
+
+export class LocalTerminalHandle implements TerminalHandle {
+  readonly pid: number;
+  readonly output: Readable;
+  readonly done: Promise<ProcessOutcome>;
+  private readonly terminal: PseudoTerminal;
+  private readonly inspector: ProcessInspector;
+  private readonly graceMs: number;
+  private readonly range: TerminalRange;
+  private readonly onClosed: () => void;
+  private exited = false;
+  private closing: Promise<void> | undefined;
+
+  constructor(terminal: PseudoTerminal, inspector: ProcessInspector, graceMs: number, onClosed: () => void) {
+    this.onClosed = onClosed;
+    this.terminal = terminal;
+    this.inspector = inspector;
+    this.graceMs = graceMs;
+    this.pid = terminal.pid;
+    this.range = new TerminalRange(terminal.pid, inspector, graceMs);
+    this.output = this.readOutput();
+    this.done = terminal.done.finally(() => {
+      this.exited = true;
+    });
+  }
+
+  write(data: string | Uint8Array): void {
+    this.terminal.stream.write(data);
+  }
+
+  resize(cols: number, rows: number): void {
+    this.terminal.resize(cols, rows);
+  }
+
+  async inspectForeground(): Promise<ForegroundProcess | undefined> {
+    const processGroupId = this.inspector.foregroundPgid(this.pid);
+    if (processGroupId === undefined) return undefined;
+    return { processGroupId, waitsForInput: this.inspector.isStdinWaiting(processGroupId, this.pid) };
+  }
+
+  async inspectActivity(): Promise<TerminalActivity> {
+    if (this.exited) return "idle";
+    const group = this.inspector.foregroundPgid(this.pid);
+    if (group === undefined) return "unknown";
+    return group === this.pid ? "idle" : "busy";
+  }
+
+  async signalForeground(signal: TerminalSignal): Promise<number> {
+    const group = this.inspector.foregroundPgid(this.pid);
+    if (group === undefined) throw new Error(`cannot resolve foreground process group for terminal ${this.pid}`);
+    if (signal === "SIGKILL" && group === this.pid) {
+      throw new Error("refusing to SIGKILL the terminal shell; terminate the terminal session instead");
+    }
+    this.inspector.signalGroup(group, signal);
+    return group;
+  }
+
+  terminate(): Promise<void> {
+    this.closing ??= this.close().catch((error: unknown) => {
+      // The next call tries again.
+      this.closing = undefined;
+      throw error;
+    });
+    return this.closing;
+  }
+
+  terminateForHostExit(): void {
+    this.range.killForHostExit();
+    if (!this.exited) this.signalShell("SIGKILL");
+  }
+
+  private async close(): Promise<void> {
+    await this.stopDescendants();
+    await this.stopShell();
+    // A shell may start something while it ends.
+    await this.stopDescendants();
+    this.terminal.stream.destroy();
+    this.onClosed();
+  }
+
+  private async stopDescendants(): Promise<void> {
+    // Nobody in the terminal may be stuck writing.
+    this.terminal.stream.resume();
+    const survivors = await this.range.stopDescendants();
+    if (survivors.length === 0) return;
+    throw survived(`surviving pids: ${survivors.map(({ pid }) => pid).join(", ")}`);
+  }
+
+  private async stopShell(): Promise<void> {
+    // An interactive shell ignores SIGTERM. It ends, and saves its history, when its terminal hangs up.
+    for (const signals of [["SIGTERM", "SIGHUP"], ["SIGKILL"]] as const) {
+      if (this.exited) return;
+      for (const signal of signals) this.signalShell(signal);
+      await settlesWithin(this.done, this.graceMs);
+    }
+    if (!this.exited) throw survived(`surviving pid: ${this.pid}`);
+  }
+
+  private signalShell(signal: NodeJS.Signals): void {
+    try {
+      process.kill(this.pid, signal);
+    } catch {
+      // It has just ended.
+    }
+  }
+
+  private readOutput(): Readable {
+    const { stream } = this.terminal;
+    const output = new Readable({ read: () => void stream.resume() });
+    stream.on("data", (chunk: Buffer) => {
+      // A terminal that is being closed flows on, so that nobody in it is stuck writing; what has no room is dropped.
+      if (this.closing && output.readableLength >= output.readableHighWaterMark) return;
+      if (!output.push(chunk) && !this.closing) stream.pause();
+    });
+    // When its last program is gone, a terminal reports an error in place of an end.
+    stream.on("error", () => undefined);
+    stream.once("close", () => output.push(null));
+    return output;
+  }
+}
+
+function survived(which: string): SubprocessError {
+  return new SubprocessError(`terminal cleanup failed; ${which}`, "SUBPROCESS_SURVIVED");
+}

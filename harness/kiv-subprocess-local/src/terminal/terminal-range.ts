@@ -1,0 +1,71 @@
+import { sleep } from "@quorvane-ai/kiv-util-values";
+import type { ProcessIdentity, ProcessInspector, ProcessSnapshot } from "../inspect/inspector.ts";
+
+const POLL_MS = 25;
+
+/** All that was started in a terminal beside its shell, also what has left the shell's tree since. */
+export class TerminalRange {
+  private readonly shellPid: number;
+  private readonly shell: ProcessIdentity | undefined;
+  private readonly inspector: ProcessInspector;
+  private readonly graceMs: number;
+  private tracked: ProcessIdentity[] = [];
+
+  constructor(shellPid: number, inspector: ProcessInspector, graceMs: number) {
+    this.shellPid = shellPid;
+    this.inspector = inspector;
+    this.graceMs = graceMs;
+    this.shell = inspector.snapshot().tree(shellPid).at(-1);
+  }
+
+  /** Ends them, politely at first, and answers those that survive. */
+  async stopDescendants(): Promise<ProcessIdentity[]> {
+    const asked = this.descendants(this.inspector.snapshot());
+    this.signal(asked, "SIGTERM");
+    const stubborn = await this.waitFor(asked);
+    const killed = union(stubborn, this.descendants(this.inspector.snapshot()));
+    this.signal(killed, "SIGKILL");
+    const left = await this.waitFor(killed);
+    const last = this.inspector.snapshot();
+    return union(left, this.descendants(last)).filter((member) => last.alive(member));
+  }
+
+  killForHostExit(): void {
+    try {
+      this.signal(this.descendants(this.inspector.snapshot()), "SIGKILL");
+    } catch {
+      // Nobody is left to tell, and the shell is still to be killed.
+    }
+  }
+
+  /** The shell's id may have gone to another process: then only what was seen before counts. */
+  private descendants(snapshot: ProcessSnapshot): ProcessIdentity[] {
+    const tree = snapshot.tree(this.shellPid);
+    if (this.shell && tree.at(-1)?.started === this.shell.started) {
+      this.tracked = union(this.tracked, tree, snapshot.session(this.shellPid));
+    }
+    this.tracked = this.tracked.filter((member) => member.pid !== this.shellPid && snapshot.alive(member));
+    return this.tracked;
+  }
+
+  private signal(members: ProcessIdentity[], signal: NodeJS.Signals): void {
+    for (const member of members) this.inspector.signalProcess(member, signal);
+  }
+
+  private async waitFor(members: ProcessIdentity[]): Promise<ProcessIdentity[]> {
+    const deadline = performance.now() + this.graceMs;
+    let left = members;
+    while (left.length > 0) {
+      const snapshot = this.inspector.snapshot();
+      left = left.filter((member) => snapshot.alive(member));
+      const timeLeft = deadline - performance.now();
+      if (left.length === 0 || timeLeft <= 0) break;
+      await sleep(Math.min(POLL_MS, Math.max(1, timeLeft)));
+    }
+    return left;
+  }
+}
+
+function union(...lists: ProcessIdentity[][]): ProcessIdentity[] {
+  return [...new Map(lists.flat().map((member) => [`${member.pid}:${member.started}`, member])).values()];
+}

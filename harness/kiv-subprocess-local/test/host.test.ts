@@ -1,0 +1,51 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { test, type TestContext } from "node:test";
+import { isRunning } from "./support.ts";
+
+const linuxOnly = process.platform === "linux" ? false : "reads /proc";
+
+/** As an ordinary user: the superuser may read everything. */
+const ordinaryUser = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
+
+function startHost(t: TestContext, end: string, script: string) {
+  const host = spawn(process.execPath, [join(import.meta.dirname, "fixtures", "host.ts"), end, script], {
+    cwd: tmpdir(),
+    env: { PATH: process.env["PATH"], QUORVANE_API_KEY: "secret-1", SEARCH_KEY: "secret-2", EDITOR: "vi" },
+    stdio: ["ignore", "pipe", "pipe"],
+    ...ordinaryUser,
+  });
+  t.after(() => host.kill("SIGKILL"));
+  return host;
+}
+
+for (const end of ["exit", "throw", "dispose", "SIGTERM", "SIGINT", "SIGHUP"] as const) {
+  test(`no process outlives its harness: ${end}`, { timeout: 30_000 }, async (t) => {
+    const host = startHost(t, end, "trap '' TERM HUP; sleep 60 & echo pid=$$ pid=$! ready; wait; sleep 60");
+    const ended = once(host, "exit");
+    let output = "";
+    for await (const chunk of host.stdout.iterator({ destroyOnReturn: false })) {
+      output += String(chunk);
+      if (/ready[^]*ready/.test(output)) break;
+    }
+    const signal = end.startsWith("SIG") ? (end as NodeJS.Signals) : null;
+    if (signal) host.kill(signal);
+    assert.equal(((await ended) as [number, string])[1], signal);
+    const pids = [...output.matchAll(/pid=(\d+)/g)].map(([, pid]) => Number(pid));
+    assert.equal(pids.length, 4);
+    // A kill takes effect after the harness is gone. Without one, the test runs out of time.
+    while (pids.some(isRunning)) await new Promise(setImmediate);
+  });
+}
+
+test("a program finds no secret of the harness in its environment or in /proc", { skip: linuxOnly }, async (t) => {
+  const host = startHost(t, "exit", "env; cat /proc/$PPID/environ; echo; echo ready");
+  const [output, errors] = await Promise.all([text(host.stdout), text(host.stderr)]);
+  assert.match(output, /^EDITOR=vi$/m);
+  assert.doesNotMatch(output, /secret/);
+  assert.match(errors, /Permission denied/);
+});

@@ -1,0 +1,79 @@
+import type { TerminalHandle, TerminalSpec } from "@quorvane-ai/kiv-subprocess";
+import assert from "node:assert/strict";
+import { tmpdir } from "node:os";
+import { test } from "node:test";
+import { isRunning, startRuntime } from "./support.ts";
+
+const spec: TerminalSpec = {
+  argv: ["bash", "--norc", "--noprofile", "-i"],
+  cwd: tmpdir(),
+  env: { PS1: "$ ", HISTFILE: "" },
+  cols: 100,
+  rows: 30,
+  terminalType: "xterm-256color",
+  graceMs: 2000,
+};
+
+/** Answers the next place in the terminal's output that matches; what comes before it is never looked at again. */
+function reader(terminal: TerminalHandle): (pattern: RegExp) => Promise<RegExpExecArray> {
+  let unread = "";
+  const chunks = terminal.output.iterator({ destroyOnReturn: false });
+  return async (pattern) => {
+    for (;;) {
+      const match = pattern.exec(unread);
+      if (match) {
+        unread = unread.slice(match.index + match[0].length);
+        return match;
+      }
+      const next = (await chunks.next()) as IteratorResult<Buffer>;
+      if (next.done) throw new Error(`the terminal ended after ${JSON.stringify(unread)}`);
+      unread += String(next.value);
+    }
+  };
+}
+
+test("a shell has a terminal, whose foreground can be seen and signalled", async (t) => {
+  const { root } = await startRuntime(t);
+  const terminal = await root.subprocess.spawnTerminal(spec);
+  const shows = reader(terminal);
+  terminal.resize(90, 20);
+  terminal.write("stty size; echo $TERM\n");
+  await shows(/20 90\r\nxterm-256color\r\n/);
+  await shows(/\$ /);
+
+  terminal.write("cat\n");
+  let foreground = await terminal.inspectForeground();
+  while (!foreground?.waitsForInput || foreground.processGroupId === terminal.pid) {
+    foreground = await terminal.inspectForeground();
+  }
+  assert.equal(await terminal.inspectActivity(), "busy");
+  assert.equal(await terminal.signalForeground("SIGINT"), foreground.processGroupId);
+  await shows(/\$ /);
+  assert.equal(await terminal.inspectActivity(), "idle");
+  await assert.rejects(terminal.signalForeground("SIGKILL"), /refusing to SIGKILL the terminal shell/);
+});
+
+test("a terminal closes with all that was started in it, also what has left the shell", async (t) => {
+  const { root } = await startRuntime(t);
+  const terminal = await root.subprocess.spawnTerminal({ ...spec, graceMs: 200 });
+  const shows = reader(terminal);
+  // Its parent ends at the first signal and leaves it behind, in a session of its own.
+  terminal.write(
+    "(setsid bash -c 'trap \"\" TERM HUP; sleep 60 & echo pid=$!; wait; sleep 60' & echo pid=$!; wait) &\n",
+  );
+  const pids = (await shows(/pid=(\d+)\r[^]*pid=(\d+)\r/)).slice(1).map(Number);
+  // Output that nobody reads must not keep the shell from ending.
+  terminal.write("yes\n");
+  await terminal.terminate();
+  await terminal.done;
+  for (const pid of [terminal.pid, ...pids]) assert.ok(!isRunning(pid), `${pid} still runs`);
+});
+
+test("a terminal that is opened while the service ends doesn't stay", async (t) => {
+  const { root } = await startRuntime(t);
+  const opening = root.subprocess.spawnTerminal(spec);
+  const end = root.fiber.dispose();
+  const terminal = await opening.catch(() => undefined);
+  await end;
+  if (terminal) assert.ok(!isRunning(terminal.pid));
+});
