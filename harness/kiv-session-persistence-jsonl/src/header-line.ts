@@ -1,0 +1,62 @@
+import { realpathSync } from "node:fs";
+import { type SessionHeader, SessionId, SessionPersistenceCorruptionError } from "@quorvane-ai/kiv-session";
+import { isJsonObject } from "@quorvane-ai/kiv-session-format";
+import { sessionFormatCatalog } from "@quorvane-ai/kiv-session-format-catalog";
+import type { JsonObject } from "@quorvane-ai/kiv-util-values";
+import { corruptLog, isErrno, unsupportedVersion } from "./log-errors.ts";
+import { logPath, type LogTree } from "./log-path.ts";
+
+export interface HeaderLine {
+  readonly value: JsonObject;
+  readonly header: SessionHeader;
+}
+
+/** Reads the first line of the log at `path`. */
+export function parseHeaderLine(line: string, path: string): HeaderLine {
+  const value = parseJson(line, path);
+  if (!isJsonObject(value)) throw corruptLog("first line is not a JSON object", path);
+  const reading = sessionFormatCatalog.readHeader(value);
+  if (reading.status === "current" && value.type === "session") return { value, header: reading.header };
+  if (reading.status === "current" || reading.status === "malformed") {
+    const cause = "error" in reading ? reading.error : undefined;
+    throw corruptLog("first line is not a session header", path, cause);
+  }
+  const id = SessionId(typeof value.id === "string" ? value.id : "");
+  throw unsupportedVersion(id, Number(value.version), path);
+}
+
+function parseJson(line: string, path: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch (cause) {
+    throw corruptLog("header line is not valid JSON", path, cause);
+  }
+}
+
+/** Fails unless a log lies where its own header says, and is the one that was asked for. */
+export function assertStoredIdentity(
+  tree: LogTree,
+  path: string,
+  header: SessionHeader,
+  expectedId: SessionId = header.id,
+): void {
+  const corrupt = (fault: string): Error =>
+    new SessionPersistenceCorruptionError(`corrupt session log "${path}": ${fault}`);
+  if (header.id !== expectedId) {
+    throw corrupt(`requested id "${expectedId}" does not match header id "${header.id}"`);
+  }
+  if (header.id === "") throw corrupt("header id cannot name a storage path");
+  const expectedPath = logPath(tree, header);
+  if (path === expectedPath || isSameFile(path, expectedPath)) return;
+  throw corrupt(`header id "${header.id}" and cwd identify "${expectedPath}"`);
+}
+
+/** Where the case of letters doesn't matter, one file has many names. */
+function isSameFile(path: string, otherPath: string): boolean {
+  try {
+    return realpathSync(path) === realpathSync(otherPath);
+  } catch (error) {
+    if (isErrno(error, "ENOENT")) return false;
+    throw error;
+  }
+}

@@ -1,0 +1,69 @@
+import type { Session, SessionId, StoredSessionSnapshot } from "@quorvane-ai/kiv-session";
+import type { Context } from "@quorvane-ai/trellon";
+import type { WriteHandle } from "./write-handle.ts";
+
+interface Writer {
+  readonly handle: WriteHandle;
+  /** What stands for a revision while the session has no log. */
+  readonly revision: string;
+}
+
+/** Who writes which session in this process. What live sessions append goes to their writers. */
+export class SessionWriters {
+  private readonly root: Context;
+  private readonly name: string;
+  private readonly writers = new Map<SessionId, Writer>();
+  private added = 0;
+  private stops: (() => Promise<void>)[] = [];
+
+  constructor(ctx: Context, name: string) {
+    // Writers may outlive the plugin that made them, and have to hear of events for as long as they are there.
+    this.root = ctx.root;
+    this.name = name;
+  }
+
+  add(handle: WriteHandle): void {
+    this.added += 1;
+    this.writers.set(handle.id, { handle, revision: `memory:${this.name}:${this.added}` });
+    if (this.writers.size === 1) this.listen();
+  }
+
+  remove(id: SessionId): void {
+    this.writers.delete(id);
+    if (this.writers.size > 0) return;
+    for (const stop of this.stops.splice(0)) void stop();
+  }
+
+  has(id: SessionId): boolean {
+    return this.writers.has(id);
+  }
+
+  /** The sessions that have no log yet. */
+  unstored(): StoredSessionSnapshot[] {
+    return [...this.writers.values()]
+      .filter(({ handle }) => !handle.hasLog)
+      .map(({ handle: { header }, revision }) => ({ header, revision, formatStatus: "current" }));
+  }
+
+  /** Has every writer store what there is. None keeps the others from it. */
+  async flush(signal?: AbortSignal): Promise<void> {
+    const failures: unknown[] = [];
+    for (const { handle } of this.writers.values()) {
+      signal?.throwIfAborted();
+      await handle.flush().catch((error: unknown) => failures.push(error));
+    }
+    if (failures.length > 0) throw new AggregateError(failures, `${this.name} flush failed`);
+  }
+
+  private listen(): void {
+    const follow = (session: Session): WriteHandle | undefined => {
+      const handle = this.writers.get(session.id)?.handle;
+      handle?.follow(session);
+      return handle;
+    };
+    this.stops = [
+      this.root.on("session/event", (session) => void follow(session)),
+      this.root.on("session/flush", (session) => follow(session)?.flush()),
+    ];
+  }
+}

@@ -1,0 +1,48 @@
+import { zstdDecompressSync } from "node:zlib";
+
+const MAGIC = 0xfd2fb528;
+const MAGIC_LENGTH = 4;
+const BLOCK_HEADER_LENGTH = 3;
+const CHECKSUM_LENGTH = 4;
+const DICTIONARY_ID_LENGTHS = [0, 1, 2, 4] as const;
+const CONTENT_SIZE_LENGTHS = [0, 2, 4, 8] as const;
+const RLE_BLOCK = 1;
+const RESERVED_BLOCK = 3;
+
+/**
+ * The end of the Zstandard frame (RFC 8878) that starts at an offset, and nothing if the bytes end before it does. Only
+ * the lengths are read: whether the frame is sound shows when it is decompressed.
+ */
+export function zstdFrameEnd(bytes: Buffer, start: number): number | undefined {
+  const descriptorAt = start + MAGIC_LENGTH;
+  if (bytes.length <= descriptorAt) return undefined;
+  if (bytes.readUInt32LE(start) !== MAGIC) throw new Error(`no Zstandard frame at byte ${start}`);
+
+  const descriptor = bytes.readUInt8(descriptorAt);
+  const isSingleSegment = (descriptor & 0b10_0000) !== 0;
+  const contentSizeFlag = descriptor >> 6;
+  const windowLength = isSingleSegment ? 0 : 1;
+  const dictionaryIdLength = DICTIONARY_ID_LENGTHS[descriptor & 0b11] ?? 0;
+  const contentSizeLength = contentSizeFlag === 0 && isSingleSegment ? 1 : (CONTENT_SIZE_LENGTHS[contentSizeFlag] ?? 0);
+
+  let at = descriptorAt + 1 + windowLength + dictionaryIdLength + contentSizeLength;
+  for (let isLast = false; !isLast;) {
+    if (bytes.length < at + BLOCK_HEADER_LENGTH) return undefined;
+    const block = bytes.readUIntLE(at, BLOCK_HEADER_LENGTH);
+    const type = (block >> 1) & 0b11;
+    if (type === RESERVED_BLOCK) throw new Error(`invalid Zstandard block at byte ${at}`);
+    isLast = (block & 1) === 1;
+    at += BLOCK_HEADER_LENGTH + (type === RLE_BLOCK ? 1 : block >> 3);
+  }
+  const end = at + ((descriptor & 0b100) !== 0 ? CHECKSUM_LENGTH : 0);
+  return end <= bytes.length ? end : undefined;
+}
+
+/** The text of one whole frame. */
+export function decompressFrame(bytes: Buffer, start: number, end: number): Buffer {
+  try {
+    return zstdDecompressSync(bytes.subarray(start, end));
+  } catch (cause) {
+    throw new Error(`corrupt Zstandard session log: frame at byte ${start} failed validation`, { cause });
+  }
+}
