@@ -1,0 +1,1 @@
+export { PwshLocalExecutor as default } from "./pwsh-executor.ts";

@@ -1,0 +1,54 @@
+import type { Confinement } from "@quorvane-ai/kiv-sandbox-local";
+import {
+  classifyRunnerFailure,
+  isRunnerSpawnFailure,
+  matchesSignature,
+  type SandboxPolicy,
+  SandboxUnavailableError,
+} from "@quorvane-ai/kiv-sandbox-policy";
+import type { CommandEnd, Launch, SandboxJudgement, ShellSpec } from "@quorvane-ai/kiv-shell";
+import type { Context } from "@quorvane-ai/trellon";
+
+/** Has a command run with no more than its policy allows. Fails when nothing here can see to that. */
+export async function confinedLaunch(ctx: Context, spec: ShellSpec, argv: readonly string[]): Promise<Launch> {
+  // A caller that names no policy hasn't thereby got leave for everything.
+  const policy = spec.sandboxPolicy ?? ctx.sandboxPolicy.resolve();
+  const { mode } = policy;
+  if (mode === "danger-full-access") return { argv, judge: () => ({ record: { mode, denied: false } }) };
+  const sandbox = ctx.get("sandbox");
+  if (!sandbox) throw new SandboxUnavailableError(mode);
+  const confinement = await sandbox.confine(argv, policy, spec.signal, { cwd: spec.workdir });
+  return {
+    argv: confinement.argv,
+    judge: (end) => judge(end, policy, confinement),
+    startFailure: (error) =>
+      isRunnerSpawnFailure(error, confinement.argv[0], spec.workdir)
+        ? new SandboxUnavailableError(mode, error instanceof Error ? error.message : String(error), { cause: error })
+        : error,
+  };
+}
+
+function judge(
+  end: CommandEnd,
+  { mode }: SandboxPolicy,
+  { enforcement, denialSignatures, runnerFailureRules }: Confinement,
+): SandboxJudgement {
+  const { exitCode, stdout, stderr } = end;
+  // A command that has written something did run, whatever it repeats on its standard error.
+  const failure = stdout.text === "" ? classifyRunnerFailure(exitCode, stderr.text, runnerFailureRules) : undefined;
+  if (failure !== undefined) {
+    return {
+      record: { mode, denied: false, enforcement, runnerFailed: true },
+      failure: new SandboxUnavailableError(mode, failure),
+    };
+  }
+  return { record: { mode, denied: classifyDenial(end, denialSignatures), enforcement } };
+}
+
+/** Whether the sandbox kept a command from doing something. */
+export function classifyDenial(
+  { exitCode, stderr }: Pick<CommandEnd, "exitCode" | "stderr">,
+  signatures: readonly string[],
+): boolean {
+  return matchesSignature(exitCode, stderr.text, signatures);
+}

@@ -1,0 +1,1 @@
+export { SandboxPwshExecutor as default } from "./pwsh-executor.ts";

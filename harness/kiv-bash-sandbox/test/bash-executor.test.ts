@@ -1,0 +1,135 @@
+import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { test, type TestContext } from "node:test";
+import { LocalSandboxProvider, type SandboxOverrides } from "@quorvane-ai/kiv-sandbox-local";
+import { type SandboxMode, SandboxPolicyService } from "@quorvane-ai/kiv-sandbox-policy";
+import { SessionStore } from "@quorvane-ai/kiv-session";
+import { SessionProjectionRegistry } from "@quorvane-ai/kiv-session-projection";
+import type { ShellRequest } from "@quorvane-ai/kiv-shell";
+import LocalSubprocessRuntime from "@quorvane-ai/kiv-subprocess-local";
+import { Context } from "@quorvane-ai/trellon";
+import { SandboxBashExecutor } from "../src/index.ts";
+
+type SandboxConfig = Parameters<typeof LocalSandboxProvider.Config.default>[0];
+
+/** Not in /tmp, which sandboxes let commands write to. */
+async function start(t: TestContext, overrides: SandboxOverrides | undefined, config: SandboxConfig = {}) {
+  const home = realpathSync(mkdtempSync("/var/tmp/kiv-bash-sandbox-"));
+  const workspaceRoot = join(home, "workspace");
+  mkdirSync(workspaceRoot);
+  const root = new Context();
+  t.after(async () => {
+    await root.fiber.dispose();
+    rmSync(home, { recursive: true, force: true });
+  });
+  root.logger = { ...root.logger, warn: () => undefined };
+  await root.plugin(SessionStore);
+  await root.plugin(SessionProjectionRegistry);
+  await root.plugin(SandboxPolicyService, { defaultMode: "read-only", workspaceRoot });
+  await root.plugin(LocalSubprocessRuntime);
+  if (overrides) {
+    await root.plugin(
+      class extends LocalSandboxProvider {
+        constructor(...[ctx, resolved]: ConstructorParameters<typeof LocalSandboxProvider>) {
+          super(ctx, resolved, overrides);
+        }
+      },
+      config,
+    );
+  }
+  await root.plugin(SandboxBashExecutor);
+  const { shell } = root;
+  const execute = (command: string, mode?: SandboxMode, request: Partial<ShellRequest> = {}) => {
+    const sandboxPolicy = mode && { mode, workspaceRoot };
+    return shell.execute(shell.resolve({ command, workdir: workspaceRoot, sandboxPolicy, ...request }));
+  };
+  const run = async (command: string, mode?: SandboxMode) => (await execute(command, mode)).result();
+  return { root, execute, run, workspaceRoot };
+}
+
+const bubblewrapRuns = spawnSync("bwrap", ["--ro-bind", "/", "/", "true"]).status === 0;
+
+const RUNGS = [
+  ["bwrap", "full", !bubblewrapRuns && "bubblewrap doesn't run here; try apt-get install bubblewrap"],
+  ["landlock", "partial", process.platform !== "linux" && "Landlock is a part of Linux"],
+] as const;
+
+for (const [rung, enforcement, skip] of RUNGS) {
+  test(`${rung}: a result tells what the sandbox did to the command`, { skip }, async (t) => {
+    const { root, run } = await start(t, { chain: [rung] });
+    assert.equal(root.shell.sandboxMode, "read-only");
+    const cases: [string, SandboxMode | undefined, object][] = [
+      // Without a policy the default mode holds.
+      ["touch file", undefined, { mode: "read-only", denied: true, enforcement }],
+      ["touch file", "workspace-write", { mode: "workspace-write", denied: false, enforcement }],
+      ["touch ../file", "workspace-write", { mode: "workspace-write", denied: true, enforcement }],
+      ["touch ../file", "danger-full-access", { mode: "danger-full-access", denied: false }],
+    ];
+    for (const [command, mode, sandbox] of cases) assert.deepEqual((await run(command, mode)).sandbox, sandbox);
+    const { stderr } = await run("echo a > /dev/stderr", "read-only");
+    assert.equal(stderr.text, "a\n");
+  });
+
+  test(`${rung}: nothing of a stopped command goes on`, { skip }, async (t) => {
+    const { execute } = await start(t, { chain: [rung] });
+    const sleep = `sleep ${1_000_000 + process.pid}`;
+    const execution = await execute(`${sleep} & ${sleep}`, "workspace-write", { timeoutMs: 300 });
+    assert.equal((await execution.result()).timedOut, true);
+    const { stdout } = spawnSync("ps", ["-eo", "stat=,args="], { encoding: "utf8" });
+    assert.doesNotMatch(stdout, new RegExp(`^[^Z].*${sleep}$`, "m"));
+  });
+}
+
+test("without a usable sandbox, nothing runs", async (t) => {
+  const unusable = async () => "unusable" as const;
+  const cases: (SandboxOverrides | undefined)[] = [
+    undefined,
+    { chain: [] },
+    { platform: "linux", probes: { bwrap: unusable, landlock: unusable } },
+  ];
+  for (const overrides of cases) {
+    const { run, workspaceRoot } = await start(t, overrides);
+    await assert.rejects(run("touch marker", "workspace-write"), { code: "SANDBOX_UNAVAILABLE" });
+    assert.equal(existsSync(join(workspaceRoot, "marker")), false);
+  }
+});
+
+test("a sandbox that fails isn't taken for the command", async (t) => {
+  const missing = await start(
+    t,
+    { chain: ["bwrap"] },
+    {
+      runnerCommand: ["/nowhere/wrap"],
+      runnerFailureSignatures: ["wrap:"],
+    },
+  );
+  await assert.rejects(missing.run("true"), { code: "SANDBOX_UNAVAILABLE", message: /Runner failure: .*ENOENT/ });
+
+  const failing = await start(
+    t,
+    { chain: ["bwrap"] },
+    {
+      runnerCommand: ["bash", "-c", "echo wrap: no namespace >&2; exit 1"],
+      runnerFailureSignatures: ["wrap:"],
+    },
+  );
+  await assert.rejects(failing.run("true"), {
+    code: "SANDBOX_UNAVAILABLE",
+    message: /Runner failure: wrap: no namespace$/,
+  });
+  const execution = await failing.execute("true");
+  await execution.done;
+  assert.deepEqual(execution.sandbox, { mode: "read-only", denied: false, enforcement: "full", runnerFailed: true });
+
+  const repeating = await start(
+    t,
+    { chain: ["bwrap"] },
+    {
+      runnerCommand: ["bash", "-c", "echo the log says:; echo wrap: no namespace >&2; exit 1"],
+      runnerFailureSignatures: ["wrap:"],
+    },
+  );
+  assert.equal((await repeating.run("true")).exitCode, 1);
+});

@@ -1,0 +1,21 @@
+import type { SandboxMode } from "@quorvane-ai/kiv-sandbox-policy";
+import { SUBPROCESS_CONTROL_FD } from "@quorvane-ai/kiv-subprocess";
+import { fileURLToPath } from "node:url";
+
+/** Devices that hold nothing. All others, such as disks, stay as they are. */
+const HARMLESS_DEVICES = ["null", "zero", "full", "random", "urandom", "tty", "ptmx", "pts"].map(
+  (name) => `/dev/${name}`,
+);
+
+/** Many programs can't do without them. Landlock can't give a command its own. */
+const TEMPORARY_DIRECTORIES = ["/tmp", "/dev/shm"];
+
+/** Starts the program that confines itself and then becomes the command. */
+export function landlockLauncher(): string[] {
+  return [process.execPath, fileURLToPath(new URL("./landlock-launcher.ts", import.meta.url))];
+}
+
+export function landlockProfileArgs(mode: SandboxMode, writableRoots: readonly string[]): string[] {
+  const writable = [...HARMLESS_DEVICES, ...(mode === "read-only" ? [] : [...TEMPORARY_DIRECTORIES, ...writableRoots])];
+  return ["--keep", String(SUBPROCESS_CONTROL_FD), ...writable.flatMap((path) => ["--write", path])];
+}

@@ -1,0 +1,77 @@
+import type {} from "@quorvane-ai/kiv-sandbox-policy";
+import type {} from "@quorvane-ai/kiv-shell-env";
+import { defineTool, ToolContextUnavailableError, type ToolExecution } from "@quorvane-ai/kiv-tools";
+import type {} from "@quorvane-ai/kiv-working-directory";
+import type { Context } from "@quorvane-ai/trellon";
+import { PARAMETERS, validateArguments } from "./arguments.ts";
+import { startInBackground } from "./background.ts";
+import { presentCall, presentResult } from "./cards.ts";
+import { commandValue, VALUE } from "./command-value.ts";
+import { DESCRIPTIONS } from "./description.ts";
+import type { JobRegistry } from "./jobs.ts";
+import { renderResult } from "./render-result.ts";
+import { escalationModes } from "./sandbox-notes.ts";
+
+/** The tool that runs commands. It is named after the language in which the mounted shell takes them. */
+export const shellTool = (ctx: Context) => {
+  const { shell } = ctx;
+  const { language } = shell;
+  return defineTool({
+    name: language,
+    description: DESCRIPTIONS[language],
+    parameters: PARAMETERS,
+    output: {
+      schema: VALUE,
+      render: (_, value) => {
+        const text =
+          "jobId" in value
+            ? `Started background job ${value.jobId}`
+            : renderResult(value, escalationModes(value.sandbox));
+        return [{ type: "text", text }];
+      },
+    },
+    presentCall,
+    presentResult,
+    async execute(args, execution) {
+      const { agent, signal, sandboxMode } = execution;
+      const sandboxPolicy = ctx.get("sandboxPolicy")?.resolve({ session: agent?.session, mode: sandboxMode });
+      validateArguments(args, language, sandboxPolicy?.mode);
+      const { command, timeoutMs, run_in_background: inBackground = false } = args;
+      const jobs = inBackground ? jobsOf(ctx) : undefined;
+      const spec = shell.resolve({
+        command,
+        timeoutMs,
+        workdir: await workdirOf(ctx, args.workdir, execution),
+        kivEnv: await ctx.shellEnv.variablesFor(agent),
+        sandboxPolicy,
+        // A job without a limit of its own runs until somebody ends it.
+        ...(jobs ? timeoutMs === undefined && { onExpiry: "continue" } : { signal }),
+      });
+      if (jobs) {
+        const { id } = await startInBackground(jobs, shell, spec, execution);
+        return { kind: "background" as const, jobId: id };
+      }
+      const started = await shell.execute(spec);
+      return commandValue(await started.result(), spec.workdir, language);
+    },
+  });
+};
+
+function jobsOf(ctx: Context): JobRegistry {
+  const jobs = ctx.get("jobs") as JobRegistry | undefined;
+  if (jobs) return jobs;
+  throw new ToolContextUnavailableError(
+    "cannot run a command in the background: no jobs service is loaded — run it without run_in_background",
+  );
+}
+
+/** Relative directories start where the agent works. */
+async function workdirOf(
+  ctx: Context,
+  workdir: string | undefined,
+  { agent, signal }: ToolExecution,
+): Promise<string | undefined> {
+  const current = agent && (await ctx.workingDirectory.ensure(agent, signal));
+  if (workdir === undefined) return current;
+  return ctx.workingDirectory.directory(workdir, current ?? process.cwd(), signal);
+}

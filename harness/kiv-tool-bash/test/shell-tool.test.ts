@@ -1,0 +1,142 @@
+import assert from "node:assert/strict";
+import { mkdirSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { ShellExecutor } from "@quorvane-ai/kiv-shell";
+import type { JobOutcome, JobRegistry, JobSpec } from "../src/index.ts";
+import { startShellTool, textOf } from "./shell-tools.ts";
+
+test("the model reads the output of a command, and how it ended if that matters", async (t) => {
+  const { run, cwd } = await startShellTool(t);
+  mkdirSync(join(cwd, "sub"));
+  const cases: [string, object, string][] = [
+    ["pwd", {}, `${cwd}\n`],
+    ["pwd", { workdir: "sub" }, `${join(cwd, "sub")}\n`],
+    ["echo $KIV_SESSION_ID", {}, "s\n"],
+    ["true", {}, "(no output)"],
+    ["exit 2", {}, "(no output)\n[exit code: 2]"],
+    ["echo e >&2", {}, "[stderr]\ne\n"],
+    ["printf o; echo e >&2; kill -9 $$", {}, "o\n[stderr]\ne\n[killed by signal: SIGKILL]"],
+    ["sleep 30", { timeoutMs: 50 }, "(no output)\n[timed out after 50ms]\n[killed by signal: SIGTERM]"],
+  ];
+  for (const [command, args, text] of cases) assert.equal(textOf(await run(command, args)), text);
+  assert.match(textOf(await run("seq 10000")), /^\[only the end of the output; full output: \/.+\]\n[^]+\n10000\n$/);
+
+  const { isError, value } = (await run("exit 2")) as { isError: false; value: object };
+  const stream = { text: "", truncated: false };
+  const sandbox = { mode: "danger-full-access", denied: false };
+  const end = { exitCode: 2, signal: null, timedOut: false, aborted: false, timeoutMs: 120_000 };
+  assert.deepEqual(
+    { isError, value },
+    { isError: false, value: { cwd, ...end, stdout: stream, stderr: stream, sandbox } },
+  );
+});
+
+test("a command that the session's mode forbids changes nothing, and the model learns why", async (t) => {
+  const { root, run, cwd } = await startShellTool(t, "read-only");
+  const text = textOf(await run("touch file"));
+  assert.match(text, /\n\[sandbox: file access denied under read-only mode\]\n\[sandbox: .+\]\n\[exit code: 1\]$/);
+  const wider = { sandbox_permissions: "workspace-write", justification: "The file is wanted." };
+  // Nobody is there to approve it.
+  assert.equal((await run("touch file", wider)).isError, true);
+  assert.deepEqual(readdirSync(cwd), []);
+  assert.equal(textOf(await run("echo ok", { sandbox_permissions: "read-only" })), "ok\n");
+
+  root.on("approval/request", async () => "allowed-once" as const);
+  assert.equal(textOf(await run("touch file", wider)), "(no output)");
+  assert.deepEqual(readdirSync(cwd), ["file"]);
+  assert.match(textOf(await run("touch other")), /file access denied/);
+});
+
+test("a sandboxed command can read the file with the whole output of an earlier one", async (t) => {
+  const { run } = await startShellTool(t, "workspace-write");
+  const [, path = ""] = /full output: (.+)\]/.exec(textOf(await run("seq 10000"))) ?? [];
+  assert.equal(textOf(await run(`head -n 2 ${path}`)), "1\n2\n");
+});
+
+test("for a shell that speaks PowerShell the tool is called so", async (t) => {
+  class Pwsh extends ShellExecutor {
+    override readonly language = "pwsh";
+    protected override readonly fixedEnv = {};
+    override argv = () => ["echo", "ok"];
+  }
+  const result = await (await startShellTool(t, "danger-full-access", Pwsh)).run("Write-Output ok");
+  assert.equal(textOf(result), "ok\n");
+  assert.equal(!result.isError && Object(result.value).kind, "foreground");
+});
+
+test("commands don't see the harness's credentials", async (t) => {
+  process.env["QUORVANE_API_KEY"] = "very-secret";
+  t.after(() => delete process.env["QUORVANE_API_KEY"]);
+  const { run } = await startShellTool(t, "read-only");
+  const text = textOf(await run("env"));
+  assert.match(text, /^KIV_SHELL=1$/m);
+  assert.doesNotMatch(text, /very-secret/);
+});
+
+test("faulty arguments are refused before anything runs", async (t) => {
+  const { run } = await startShellTool(t);
+  const cases: [string, object, RegExp][] = [
+    [" ", {}, /invalid command: expected a non-empty string/],
+    ["true", { description: " " }, /invalid description: expected a non-empty string/],
+    ["true", { timeoutMs: -1 }, /invalid timeoutMs: expected a positive number, got -1/],
+    ["true", { justification: "x" }, /justification is only valid together with sandbox_permissions/],
+    ["true", { run_in_background: true }, /no jobs service is loaded — run it without run_in_background/],
+  ];
+  for (const [command, args, message] of cases) {
+    const result = await run(command, args);
+    assert.equal(result.isError, true);
+    assert.match(textOf(result), message);
+  }
+  assert.equal(textOf(await run("echo ok", { justification: " " })), "ok\n");
+});
+
+test("a command in the background belongs to its job", async (t) => {
+  const { root, run } = await startShellTool(t);
+  const jobs = new KeptJobs();
+  root.provide("jobs", jobs);
+  const start = async (command: string): Promise<KeptJobs["last"]> => {
+    assert.equal(textOf(await run(command, { run_in_background: true })), "Started background job job-1");
+    return jobs.last;
+  };
+
+  const ended = await start("echo out; echo err >&2; exit 3");
+  assert.deepEqual(await ended.done, { status: "completed", detail: "exit code: 3" });
+  assert.deepEqual(
+    ended.spec.output.map((source) => [source.channel, source.read(1).text]),
+    [
+      ["stdout", "ut\n"],
+      ["stderr", "rr\n"],
+    ],
+  );
+  const { kind, label, owner, toolCall } = ended.spec;
+  assert.deepEqual(
+    { kind, label, owner, toolCall },
+    {
+      kind: "bash",
+      label: "echo out; echo err >&2; exit 3",
+      owner: "s",
+      toolCall: { callId: "c", rootCallId: "c" },
+    },
+  );
+
+  assert.deepEqual(await (await start("kill -9 $$")).done, { status: "killed", detail: "signal: SIGKILL" });
+  const stopped = await start("sleep 30");
+  stopped.cancel("enough");
+  assert.equal((await stopped.done).status, "killed");
+});
+
+/** As much of a jobs service as the tool uses. */
+class KeptJobs implements JobRegistry {
+  private job: { spec: JobSpec; done: Promise<JobOutcome>; cancel: (reason: string) => void } | undefined;
+
+  get last() {
+    if (!this.job) throw new Error("no job has been started");
+    return this.job;
+  }
+
+  start(spec: JobSpec): string {
+    this.job = { spec, ...spec.run() };
+    return "job-1";
+  }
+}
