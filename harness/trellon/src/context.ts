@@ -1,7 +1,8 @@
 import { inspect } from "node:util";
 import type { EffectResult } from "./effect-result.ts";
-import { EventsService, installFrameworkListeners } from "./events.ts";
+import { EventsService } from "./events.ts";
 import { Fiber } from "./fiber.ts";
+import { installFrameworkListeners } from "./framework-listeners.ts";
 import { Isolation } from "./isolation.ts";
 import { definitionSiteKey, filterKey, isolateKey } from "./keys.ts";
 import { createLogger, type Logger } from "./logger.ts";

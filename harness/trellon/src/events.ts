@@ -1,8 +1,9 @@
-import { resolveConfig } from "./config.ts";
 import type { Context } from "./context.ts";
 import { isPromiseLike } from "./failure-trace.ts";
-import type { Fiber, FiberState } from "./fiber.ts";
+import type { FiberState } from "./fiber-state.ts";
+import type { Fiber } from "./fiber.ts";
 import { filterKey } from "./keys.ts";
+import { addListener, type Listener, runChain } from "./listeners.ts";
 import type { ContextTree } from "./tree.ts";
 
 export type DispatchMode = "emit" | "parallel" | "serial" | "bail" | "waterfall";
@@ -31,14 +32,6 @@ export interface Events {
   /** Called before the listeners of any other event are resolved. By throwing, it keeps the event from all of them. */
   "internal/dispatch"(mode: DispatchMode, name: keyof Events, args: unknown[], target: object | undefined): void;
   "internal/get"(ctx: Context, name: string, error: Error, next: () => unknown): unknown;
-}
-
-export type Listener = (this: unknown, ...args: unknown[]) => unknown;
-
-export interface ListenerRecord {
-  readonly ctx: Context;
-  readonly callback: Listener;
-  readonly global: boolean;
 }
 
 type EventName = keyof Events;
@@ -104,11 +97,8 @@ export class EventsService {
   emit<Name extends EventName>(name: Name, ...args: EventArgs<Name>): void;
   emit<Name extends EventName>(target: TargetOf<Name>, name: Name, ...args: EventArgs<Name>): void;
   emit(...input: unknown[]): void {
-    const { name, target, args, callbacks } = this.resolve("emit", input);
-    for (const callback of callbacks) {
-      const result = Reflect.apply(callback, target, args);
-      if (isPromiseLike(result)) this.logLateFailure(result, name);
-    }
+    const { target, args, callbacks } = this.resolve("emit", input);
+    for (const callback of callbacks) this.watch(Reflect.apply(callback, target, args));
   }
 
   /** Starts all listeners at once and waits for all. Fails with every failure when there are any. */
@@ -118,8 +108,8 @@ export class EventsService {
     const { name, target, args, callbacks } = this.resolve("parallel", input);
     const outcomes = await Promise.allSettled(callbacks.map(async (callback) => Reflect.apply(callback, target, args)));
     const reasons = outcomes.flatMap((outcome) => (outcome.status === "rejected" ? [outcome.reason as unknown] : []));
-    if (reasons.length > 0)
-      throw new AggregateError(reasons, `${reasons.length} listener(s) of ${eventLabel(name)} failed`);
+    if (reasons.length === 0) return;
+    throw new AggregateError(reasons, `${reasons.length} listener(s) of ${eventLabel(name)} failed`);
   }
 
   /** Calls the listeners one after another, each after the one before is done. The first failure ends it. */
@@ -172,19 +162,10 @@ export class EventsService {
   announce<Name extends EventName>(name: Name, ...args: EventArgs<Name>): void;
   announce<Name extends EventName>(target: TargetOf<Name>, name: Name, ...args: EventArgs<Name>): void;
   announce(...input: unknown[]): void {
-    try {
-      const { name, target, args, callbacks } = this.resolve("emit", input);
-      for (const callback of callbacks) {
-        try {
-          const result = Reflect.apply(callback, target, args);
-          if (isPromiseLike(result)) this.logLateFailure(result, name);
-        } catch (error) {
-          this.logFailure(name, error);
-        }
-      }
-    } catch (error) {
-      this.ctx.logger.error(error);
-    }
+    this.contain(() => {
+      const { target, args, callbacks } = this.resolve("emit", input);
+      for (const callback of callbacks) this.contain(() => Reflect.apply(callback, target, args));
+    });
   }
 
   /** The step behind `on`: puts the listener on the event's list, as an effect of this context's plugin. */
@@ -219,60 +200,18 @@ export class EventsService {
     return { name, target, args, callbacks };
   }
 
-  private logFailure(name: EventName, error: unknown): void {
-    this.ctx.logger.error("a listener of %s failed:", eventLabel(name), error);
+  private contain(action: () => unknown): void {
+    try {
+      this.watch(action());
+    } catch (error) {
+      this.ctx.logger.error(error);
+    }
   }
 
-  private logLateFailure(result: PromiseLike<unknown>, name: EventName): void {
-    result.then(undefined, (error: unknown) => {
-      this.logFailure(name, error);
-    });
+  /** Logs the failure of a listener that nobody waits for. Unheard, it would end the process. */
+  private watch(result: unknown): void {
+    if (isPromiseLike(result)) result.then(undefined, (error: unknown) => this.ctx.logger.error(error));
   }
-}
-
-/** The hub's own listeners. They belong to no plugin and stay as long as the tree. */
-export function installFrameworkListeners(root: Context, tree: ContextTree): void {
-  const install = <Name extends EventName>(name: Name, callback: Events[Name]): void =>
-    addListener(tree, name, { ctx: root, callback: callback as Listener, global: true }, true);
-
-  install("internal/config", (fiber, next) => {
-    const config = next();
-    return fiber.runtime ? resolveConfig(fiber.runtime, config) : config;
-  });
-
-  // A plugin that listens for updates hears of its own alone, unless it asks for all with `global`.
-  install("internal/listener", function (name, listener, { global, prepend }) {
-    if (name !== "internal/update" || global) return undefined;
-    const { updateHooks } = this.fiber;
-    return this.effect(
-      () => (prepend ? updateHooks.unshift(listener) : updateHooks.push(listener)),
-      'ctx.on("internal/update")',
-    );
-  });
-
-  install("internal/update", function (config, next) {
-    return runChain([...this.updateHooks] as Listener[], this, [config], next);
-  });
-}
-
-function addListener(tree: ContextTree, name: EventName, record: ListenerRecord, prepend = false): void {
-  const records = tree.listeners.get(name) ?? [];
-  tree.listeners.set(name, prepend ? [record, ...records] : [...records, record]);
-}
-
-function runChain(callbacks: Listener[], target: unknown, args: unknown[], inner: () => unknown): unknown {
-  const run = (position: number): unknown => {
-    const callback = callbacks[position];
-    if (!callback) return inner();
-    let called = false;
-    const next = (): unknown => {
-      if (called) throw new Error("next() called multiple times");
-      called = true;
-      return run(position + 1);
-    };
-    return Reflect.apply(callback, target, [...args, next]);
-  };
-  return run(0);
 }
 
 function isInternal(name: PropertyKey): boolean {

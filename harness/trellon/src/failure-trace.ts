@@ -38,30 +38,38 @@ async function settleComposed(result: PromiseLike<unknown>, trace: RegistrationT
 function composeFailure(error: unknown, trace: RegistrationTrace): unknown {
   if (!(error instanceof Error)) {
     const failure = new Error(String(error), { cause: error });
-    failure.stack = [`Error: ${failure.message}`, ...registrationFrames(trace)].join("\n");
+    failure.stack = [`Error: ${failure.message}`, ...registrationLines(trace)].join("\n");
     return failure;
   }
   const lines = error.stack?.split("\n") ?? [];
   let end = lines.findIndex((line) => isFrame(line) && line.includes(import.meta.url));
   if (end < 0) return error;
-  while (end > 0 && isFrame(lines[end - 1]) && lines[end - 1]?.includes("<anonymous>")) end -= 1;
+  while (isBetween(lines[end - 1])) end -= 1;
   // A frozen error keeps the trace it has.
-  Reflect.set(error, "stack", [...lines.slice(0, end), ...registrationFrames(trace)].join("\n"));
+  Reflect.set(error, "stack", [...lines.slice(0, end), ...registrationLines(trace)].join("\n"));
   return error;
 }
 
-function registrationFrames(trace: RegistrationTrace): string[] {
-  const frames = trace.stack?.split("\n").filter(isFrame) ?? [];
-  const first = frames.findIndex((line) => !line.includes(frameworkDirectory));
-  return first < 0 ? [] : frames.slice(first);
+function registrationLines({ stack = "" }: RegistrationTrace): string[] {
+  const [label = ""] = stack.split("\n", 1);
+  return [`    in ${label.replace(/^Error: /, "")}, registered`, ...foreignFrames(stack)];
 }
 
-function isFrame(line: string | undefined): boolean {
-  return line !== undefined && /^\s+at /.test(line);
+function foreignFrames(stack: string): string[] {
+  return stack.split("\n").filter((line) => isFrame(line) && !line.includes(frameworkDirectory));
+}
+
+/** Whether a frame shows how the framework reached the body: its own code, or the runtime's on the way. */
+function isBetween(line: string | undefined): boolean {
+  return line !== undefined && isFrame(line) && (line.includes("<anonymous>") || line.includes(frameworkDirectory));
+}
+
+function isFrame(line: string): boolean {
+  return /^\s+at /.test(line);
 }
 
 /** Lets an error's trace begin at the code that used the framework wrongly. */
 export function withoutFrameworkFrames(error: Error): Error {
-  error.stack = [String(error), ...registrationFrames(error)].join("\n");
+  error.stack = [String(error), ...foreignFrames(error.stack ?? "")].join("\n");
   return error;
 }

@@ -4,19 +4,11 @@ import { DisposableList } from "./disposable-list.ts";
 import { runEffect, type Disposer, type EffectResult } from "./effect-result.ts";
 import { runDisposer, startEffect, type EffectOwner } from "./effect.ts";
 import { registrationTrace, type RegistrationTrace } from "./failure-trace.ts";
+import { FiberState, fiberStateName } from "./fiber-state.ts";
 import { definitionSiteKey, initKey } from "./keys.ts";
 import { applyPlugin, type Runtime } from "./plugin.ts";
 import type { ServiceRecord } from "./service-store.ts";
 import { TrellonError } from "./trellon-error.ts";
-
-/** The numbers are compared by other packages. */
-export const FiberState = { pending: 0, loading: 1, active: 2, failed: 3, disposed: 4, unloading: 5 } as const;
-export type FiberState = (typeof FiberState)[keyof typeof FiberState];
-
-export function fiberStateName(state: FiberState): keyof typeof FiberState {
-  const names = Object.keys(FiberState) as (keyof typeof FiberState)[];
-  return names.find((name) => FiberState[name] === state) ?? "disposed";
-}
 
 /** Called with the fiber as receiver. A hook that doesn't call `next` keeps the change to itself. */
 export type UpdateHook = (this: Fiber, config: unknown, next: () => unknown) => unknown;
@@ -73,7 +65,6 @@ export class Fiber {
   private committed: ReadonlyMap<string, ServiceRecord> = new Map();
   /** Plugins that were applied through this one while it didn't run. They start when it does. */
   private readonly heldBack = new Set<Fiber>();
-  private readonly initialized = new WeakSet();
   /** Start hooks and asynchronous effects that aren't done yet. The fiber isn't active before they are. */
   private readonly setups = new Set<Promise<void>>();
   private setupError: { readonly reason: unknown } | undefined;
@@ -86,7 +77,7 @@ export class Fiber {
     this.runtime = application?.runtime;
     this.inject = application?.inject ?? new Map();
     this.config = application?.config;
-    this.trace = registrationTrace("plugin");
+    this.trace = registrationTrace(`plugin ${this.runtime?.name}`);
     this.state = application ? FiberState.pending : FiberState.active;
     this.epoch = application ? INACTIVE : nextEpoch();
     this.ctx = application ? parent.extend({ fiber: this, [definitionSiteKey]: undefined }) : parent;
@@ -120,10 +111,8 @@ export class Fiber {
     const effect = startEffect(body, this.owner(registrationTrace(label)));
     const remove = this.disposers.push(effect.dispose);
     if (effect.setup) this.track(effect.setup);
-    return () => {
-      remove();
-      return effect.dispose();
-    };
+    // It stays on the list until it is undone, so that an unload that begins meanwhile waits for it.
+    return () => effect.dispose().finally(remove);
   }
 
   /** Adds a disposer without a body: it runs when the fiber unloads, unless it is removed before. */
@@ -134,8 +123,7 @@ export class Fiber {
 
   /** Runs the start hook of something that is being constructed, once its constructor is through. */
   initialize(instance: object & { [initKey]?: () => EffectResult }): void {
-    if (!(initKey in instance) || this.initialized.has(instance)) return;
-    this.initialized.add(instance);
+    if (!(initKey in instance)) return;
     const owner = this.owner(this.trace);
     const earlier = [...this.setups];
     const start = async (): Promise<void> => {
@@ -159,20 +147,18 @@ export class Fiber {
   /** Looks again at the services it injects, and starts, stops or restarts accordingly. */
   refresh(): void {
     if (this.ending) return;
-    const owner = this.parent.fiber;
-    if (owner.state !== FiberState.loading && owner.state !== FiberState.active) {
-      // Were it to provide what its owner waits for, neither could be torn down before the other.
-      owner.heldBack.add(this);
-      return;
-    }
     const resolved = new Map<string, ServiceRecord>();
     for (const name of this.inject.keys()) {
       const record = this.ctx.reflect.resolveInjection(name);
       if (record) resolved.set(name, record);
     }
     this.resolved = resolved;
+    const { fiber: owner } = this.parent;
     if (resolved.size < this.inject.size) this.moveTo(INACTIVE);
-    else if (this.epoch === INACTIVE || !this.isCommittedToResolved()) this.moveTo(nextEpoch());
+    else if (this.epoch !== INACTIVE && this.isCommittedToResolved()) return;
+    // Were it to provide what its owner waits for, neither could be torn down before the other.
+    else if (!isRunning(owner)) owner.heldBack.add(this);
+    else this.moveTo(nextEpoch());
   }
 
   /** Unloads the fiber for good, after everything that depends on its services. */
@@ -267,6 +253,7 @@ export class Fiber {
 
   private leave(): void {
     this.uid = null;
+    this.parent.fiber.heldBack.delete(this);
     this.application?.retire(this);
     this.enter(FiberState.disposed);
     if (this.runtime) emitPluginDisposed(this.parent, this);
@@ -320,6 +307,10 @@ export class Fiber {
 /** Tells observers that a plugin is gone. None of them can keep the others from hearing it. */
 export function emitPluginDisposed(context: Context, fiber: Fiber): void {
   context.events.announce("internal/plugin", fiber);
+}
+
+function isRunning({ state }: Fiber): boolean {
+  return state === FiberState.loading || state === FiberState.active;
 }
 
 function nextEpoch(): number {

@@ -2,6 +2,7 @@ import type { ConfigSchema } from "./config.ts";
 import type { Context } from "./context.ts";
 import type { EffectResult } from "./effect-result.ts";
 import type { Fiber } from "./fiber.ts";
+import { Service } from "./service.ts";
 
 /** The services a plugin needs: their names, or a map from name to options. */
 export type Inject = readonly string[] | Readonly<Record<string, unknown>>;
@@ -55,7 +56,9 @@ export function isPlugin(value: unknown): value is Plugin {
 export function applyPlugin(plugin: Plugin, ctx: Context, config: unknown): EffectResult {
   if (typeof plugin !== "function") return plugin.apply(ctx, config as never);
   if (!isClass(plugin)) return plugin(ctx, config as never);
-  ctx.fiber.initialize(new plugin(ctx, config as never));
+  const instance = new plugin(ctx, config as never);
+  // A service sees to its start hook itself, because it is also constructed by other plugins.
+  if (!(instance instanceof Service)) ctx.fiber.initialize(instance);
   return undefined;
 }
 

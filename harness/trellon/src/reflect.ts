@@ -1,7 +1,8 @@
 import type { Context } from "./context.ts";
 import type { Disposer } from "./effect-result.ts";
 import { withoutFrameworkFrames } from "./failure-trace.ts";
-import { FiberState, type Fiber } from "./fiber.ts";
+import { FiberState } from "./fiber-state.ts";
+import type { Fiber } from "./fiber.ts";
 import { definitionSiteKey, filterKey, isolateKey } from "./keys.ts";
 import { ServiceRecord, type ProvideOptions, type ServiceStore } from "./service-store.ts";
 import type { ContextTree } from "./tree.ts";

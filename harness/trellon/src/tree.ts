@@ -1,4 +1,4 @@
-import type { ListenerRecord } from "./events.ts";
+import type { ListenerRecord } from "./listeners.ts";
 import type { Plugin, Runtime } from "./plugin.ts";
 import type { AccessorOptions, ServiceChange } from "./reflect.ts";
 import { ServiceStore } from "./service-store.ts";

@@ -5,7 +5,7 @@ import { Service } from "./service.ts";
 /** Services as one context sees them: everything is the service's own, except that `ctx` leads to the caller. */
 export class Views {
   private readonly ctx: Context;
-  private readonly byService = new WeakMap<Service, Service>();
+  private byService: WeakMap<Service, Service> | undefined;
 
   constructor(ctx: Context) {
     this.ctx = ctx;
@@ -16,12 +16,13 @@ export class Views {
   }
 
   private ofService(value: Service): Service {
-    const known = this.byService.get(value);
+    const views = (this.byService ??= new WeakMap());
+    const known = views.get(value);
     if (known) return known;
     const service = originalOf(value);
-    const view = this.byService.get(service) ?? createView(service, this.ctx);
-    this.byService.set(service, view);
-    this.byService.set(value, view);
+    const view = views.get(service) ?? createView(service, this.ctx);
+    views.set(service, view);
+    views.set(value, view);
     return view;
   }
 }

@@ -80,7 +80,7 @@ test("`emit` stops at a listener that throws and logs one that fails later", asy
   root.on("test/event", () => log.push("never"));
   assert.throws(() => root.emit("test/event", 1), { message: "now" });
   await sleep(1);
-  assert.match(log.join(), /^a listener of "test\/event" failed: Error: later$/);
+  assert.match(log.join(), /^later$/);
 });
 
 test("`parallel` runs every listener to its end and fails with all failures", async () => {

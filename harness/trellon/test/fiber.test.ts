@@ -159,6 +159,47 @@ test("a plugin that fails to start is undone, stays failed and harms no other", 
   assert.deepEqual([failing.state, failing.uid], [FiberState.disposed, null]);
 });
 
+test("a plugin that fails because its service went away starts again when that is back", async () => {
+  const root = new Context();
+  recordLog(root);
+  const begun = Promise.withResolvers<void>();
+  const lost = Promise.withResolvers<void>();
+  let starts = 0;
+  const fiber = root.plugin({
+    inject: ["db"],
+    async apply() {
+      starts += 1;
+      begun.resolve();
+      if (starts > 1) return;
+      await lost.promise;
+      throw new Error("connection lost");
+    },
+  });
+  const takeBack = root.provide("db", 1);
+  await begun.promise;
+  const taken = takeBack();
+  lost.resolve();
+  await taken;
+  root.provide("db", 2);
+  await fiber;
+  assert.deepEqual([starts, fiber.state], [2, FiberState.active]);
+});
+
+test("a plugin isn't gone before an effect that was ended early is undone", async () => {
+  const root = new Context();
+  const log: string[] = [];
+  const fiber = root.plugin((ctx) => {
+    const end = ctx.effect(() => async () => {
+      await sleep(5);
+      log.push("undone");
+    });
+    void end();
+  });
+  await fiber;
+  await fiber.dispose();
+  assert.deepEqual(log, ["undone"]);
+});
+
 test("a disposer that fails is logged once and keeps no other from running", async () => {
   const root = new Context();
   const log = recordLog(root);
@@ -275,17 +316,17 @@ test("a new config restarts the plugin unless an update hook takes it over", asy
 test("observers that fail can't stop plugins from starting or ending", async () => {
   const root = new Context();
   const log = recordLog(root);
-  const fail = (): never => {
-    throw new Error("observer");
+  const fail = (name: string) => (): never => {
+    throw new Error(name);
   };
-  root.on("internal/status", fail);
-  root.on("internal/service", fail);
-  root.on("internal/plugin", async () => fail());
+  root.on("internal/status", fail("status"));
+  root.on("internal/service", fail("service"));
+  root.on("internal/plugin", async () => fail("plugin")());
   const fiber = root.plugin((ctx) => ctx.provide("db", 1));
   await fiber;
   await fiber.dispose();
   assert.equal(fiber.state, FiberState.disposed);
-  assert.equal(new Set(log).size, 3);
+  assert.deepEqual(new Set(log), new Set(["status", "service", "plugin"]));
 });
 
 test("a long chain of services starts and ends without exhausting the stack", async () => {

@@ -66,7 +66,7 @@ class Playground {
   }
 
   /** Something that must be undone once, while everything the plugin injected is still there. */
-  private setUp(ctx: Context, inject: string[]): () => Promise<void> {
+  setUp(ctx: Context, inject: string[]): () => Promise<void> {
     this.setUps += 1;
     const id = this.setUps;
     this.live.add(id);

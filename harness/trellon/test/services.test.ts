@@ -92,12 +92,13 @@ test("properties give what a plugin or one above it injects or provides; anythin
     inject: ["depot"],
     apply(ctx) {
       ctx.provide("db", "own");
+      ctx.isolate("depot", "north").provide("depot", "northern");
       ctx.plugin((inner) => {
         reads["injected above"] = () => inner.depot;
         reads["provided above"] = () => inner.db;
         reads["optional"] = () => inner.get("shelf")?.name;
         reads["not injected"] = () => inner.shelf;
-        reads["beyond an isolation"] = () => inner.isolate("depot").depot;
+        reads["beyond an isolation"] = () => inner.isolate("depot", "north").depot;
       });
     },
   });
@@ -218,5 +219,8 @@ test("a base URL that is set later reaches the contexts derived before", () => {
   ctx.baseUrl = "file:///b/";
   assert.deepEqual([root.baseUrl, derived.baseUrl], ["file:///a/", "file:///b/"]);
   const other = derived.extend({ baseUrl: "file:///c/" });
-  assert.deepEqual([other.extend({}).baseUrl, derived.baseUrl], ["file:///c/", "file:///b/"]);
+  const last = other.extend({});
+  assert.deepEqual([last.baseUrl, derived.baseUrl], ["file:///c/", "file:///b/"]);
+  other.baseUrl = "file:///d/";
+  assert.equal(last.baseUrl, "file:///d/");
 });
