@@ -1,0 +1,74 @@
+import { agentCarrier } from "@quorvane-ai/kiv-agent";
+import { parseArguments } from "@quorvane-ai/kiv-llm";
+import { type ScopeCarrier, scopeTarget } from "@quorvane-ai/kiv-scope";
+import type { JsonObject } from "@quorvane-ai/kiv-util-values";
+import type { ToolBatch, ToolCall } from "./batch.ts";
+import { isPlainJsonRecord } from "./plain-json.ts";
+import { ToolArgsError, ToolNotFoundError } from "./tool-errors.ts";
+import type { ToolExecution } from "./tool-execution.ts";
+import type { ToolRegistration } from "./tool-layer.ts";
+import type { ToolRegistry } from "./tool-registry.ts";
+import { validateJsonSchemaValue } from "./validate-value.ts";
+
+/** A call on its way through the pipeline. */
+export interface PendingCall {
+  /** The pipeline completes it as it goes. Once the result is announced, it is frozen. */
+  readonly execution: { -readonly [Key in keyof ToolExecution]: ToolExecution[Key] };
+  readonly carrier: ScopeCarrier;
+  readonly registration: ToolRegistration | undefined;
+  /** Why the call can't run. */
+  readonly fault: Error | undefined;
+  /** The answer of the hooks before the call, as long as it is outstanding. */
+  gate?: Promise<unknown> | undefined;
+}
+
+/** Calls without an agent reach only those listeners that hear of everybody's calls. */
+const nobodysCarrier = scopeTarget({}, {});
+
+export function pendingCall(call: ToolCall, batch: ToolBatch, registry: ToolRegistry): PendingCall {
+  const { agent, signal, toolSet } = batch;
+  const { name, id } = call;
+  const registration = registry.find(name, agent, toolSet);
+  const args = readArguments(call.arguments);
+  return {
+    execution: {
+      name,
+      callId: id,
+      rootCallId: id,
+      arguments: args ?? {},
+      signal,
+      token: {},
+      ...(agent && { agent }),
+      ...(toolSet && { toolSet }),
+    },
+    carrier: agent ? agentCarrier(agent) : nobodysCarrier,
+    registration,
+    fault: registration ? argumentsFault(registration, args) : new ToolNotFoundError(name),
+  };
+}
+
+/** Whether a call may run beside others. All doubts say that it runs alone. */
+export function isParallel({ execution, registration, fault }: PendingCall): boolean {
+  if (fault) return false;
+  try {
+    return registration?.definition.isConcurrencySafe?.(execution.arguments) === true;
+  } catch {
+    // The tool can't tell, so it isn't known to be safe.
+    return false;
+  }
+}
+
+function readArguments(text: string): JsonObject | undefined {
+  const value = parseArguments(text.trim());
+  return isPlainJsonRecord(value) ? value : undefined;
+}
+
+function argumentsFault(
+  { definition, checksArguments }: ToolRegistration,
+  args: JsonObject | undefined,
+): Error | undefined {
+  if (args === undefined) return new ToolArgsError(["expected the text of a JSON object"]);
+  if (!checksArguments) return undefined;
+  const violations = validateJsonSchemaValue(definition.parameters, args, "arguments");
+  return violations.length > 0 ? new ToolArgsError(violations) : undefined;
+}

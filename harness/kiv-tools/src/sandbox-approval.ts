@@ -1,0 +1,50 @@
+import { escalationDisplayReason, isSandboxMode, validateEscalationArgs } from "@quorvane-ai/kiv-sandbox-policy";
+import type { Context } from "@quorvane-ai/trellon";
+import { randomUUID } from "@quorvane-ai/kiv-util-crypto";
+import { waitFor } from "@quorvane-ai/kiv-util-values";
+import { type ApprovalAnswer, type ApprovalRequest, ApprovalRequestId } from "./approval-request.ts";
+import type { PendingCall } from "./pending-call.ts";
+import { ToolRefusedError } from "./tool-errors.ts";
+
+/**
+ * Asks for leave when a call wants another sandbox mode than its session's. Only with it, the execution has that mode.
+ * Every other call runs in the session's mode, unasked.
+ */
+export async function approveSandboxMode(ctx: Context, { execution, carrier }: PendingCall): Promise<void> {
+  const { sandbox_permissions: mode, justification } = execution.arguments;
+  if (!isSandboxMode(mode)) return;
+  const { agent, name, callId, signal } = execution;
+  // Without a policy nobody knows what the session allows, so the mode counts as another one.
+  if (ctx.get("sandboxPolicy")?.resolve({ session: agent?.session }).mode === mode) return;
+  const reason = typeof justification === "string" ? justification : undefined;
+  validateEscalationArgs(mode, reason);
+
+  const request: ApprovalRequest = {
+    id: ApprovalRequestId(randomUUID()),
+    ...(agent && { agent }),
+    callId,
+    toolName: name,
+    arguments: execution.arguments,
+    sandboxMode: mode,
+    reason: reason ?? "",
+    displayReason: escalationDisplayReason(mode, reason ?? ""),
+    signal,
+  };
+  const nobodyAnswers = async (): Promise<ApprovalAnswer> => "rejected";
+  const answer = await waitFor(
+    Promise.try(() => ctx.waterfall(carrier, "approval/request", request, nobodyAnswers)),
+    signal,
+  );
+  if (answer === "cancelled") {
+    throw new ToolRefusedError(`the request to run "${name}" in sandbox mode "${mode}" was cancelled`, {
+      code: "APPROVAL_CANCELLED",
+    });
+  }
+  // A handler may be plain JavaScript: what isn't exactly this is no leave.
+  if (answer !== "allowed-once") {
+    throw new ToolRefusedError(`running "${name}" in sandbox mode "${mode}" was not approved`, {
+      code: "APPROVAL_REJECTED",
+    });
+  }
+  execution.sandboxMode = mode;
+}
