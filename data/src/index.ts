@@ -1,0 +1,33 @@
+export {
+  asRangeArray,
+  fieldCeiling,
+  grantsFor,
+  maxGrantSensitivity,
+  rangeCovers,
+  READ_OPS,
+  WRITE_OPS,
+  type AccessEnvelope,
+  type Actor,
+  type Grant,
+  type RangeRef,
+} from "./access.ts";
+export { accessCondition, type Condition } from "./access-condition.ts";
+export {
+  collectionDdl,
+  defineCollection,
+  type Collection,
+  type CollectionDefinition,
+  type FieldDefinition,
+} from "./collection.ts";
+export * from "./data-error.ts";
+export * from "./data-key.ts";
+export { decryptValue, encryptValue, ERASED, type EncryptedValue } from "./encrypted-value.ts";
+export type { RecordChanges } from "./record-changes.ts";
+export * from "./sensitivity.ts";
+export * from "./sql-data-store.ts";
+export * from "./sqlite-data-store.ts";
+export { SqlSubjectKeyring } from "./sql-subject-keyring.ts";
+export { subjectOf } from "./stored-fields.ts";
+export type { DataRecord, RecordEnvelope } from "./stored-row.ts";
+export type { KeyringOptions, Tombstone } from "./subject-keys.ts";
+export { SubjectKeyring, type Keyring } from "./subject-keyring.ts";
