@@ -9,6 +9,7 @@ import {
 } from "@quorvane-ai/kiv-llm";
 import { canonicalHeader, headerEquals, type RequestHeader, type Session } from "@quorvane-ai/kiv-session";
 import type { AssembledPrompt, ToolSet } from "@quorvane-ai/kiv-system-prompt";
+import { waitFor } from "@quorvane-ai/kiv-util-values";
 import type { Step } from "./step.ts";
 import { systemFirst } from "./system-messages.ts";
 import { planTools } from "./tool-changes.ts";
@@ -27,7 +28,7 @@ export interface Briefing {
 
 export async function briefingOf(step: Step, chosenTools?: ToolSet): Promise<Briefing> {
   const { agent, ctx, signal } = step.turn;
-  const toolSet = chosenTools ?? (await ctx.tools.toolSetOf(agent));
+  const toolSet = chosenTools ?? (await waitFor(Promise.resolve(ctx.tools.toolSetOf(agent)), signal));
   const prompt = ctx.systemPrompt.assemble({ scope: agent, toolSet });
   const proposal = proposedConfig(step);
   return { prompt, toolSet, proposal, ...(await resolveCall(ctx.llm, proposal, signal)) };

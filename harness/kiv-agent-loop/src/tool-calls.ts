@@ -2,7 +2,12 @@ import { createMessage, createUserMessage, type ToolCallBlock } from "@quorvane-
 import { type Session, type SessionSeq, ToolCallRecovery } from "@quorvane-ai/kiv-session";
 import type { ToolSet } from "@quorvane-ai/kiv-system-prompt";
 import type { ToolCall, ToolContext, ToolResult } from "@quorvane-ai/kiv-tools";
+import { deadline } from "@quorvane-ai/kiv-util-timeout";
+import { waitFor } from "@quorvane-ai/kiv-util-values";
 import type { Turn } from "./turn.ts";
+
+/** Cancelled calls end at once. But hooks around them may not, and nobody could stop the agent then. */
+const LONGEST_GOODBYE_MS = 5000;
 
 /** Runs the tool calls of an answer. Each result goes into the log as soon as it is there. */
 export async function runToolCalls(
@@ -13,24 +18,41 @@ export async function runToolCalls(
   const { agent, ctx, maxParallelToolCalls, signal } = turn;
   const { session } = agent;
   const contexts: ToolContext[] = [];
-  const { results } = await ctx.tools.execute({
+  let isAbandoned = false;
+  const batch = ctx.tools.execute({
     calls,
     agent,
     signal,
     toolSet,
     maxParallel: maxParallelToolCalls,
     onStart: async ({ id, name, arguments: input }) => {
+      if (isAbandoned) throw new Error("the turn of this call is over");
       session.append("tool/call", { callId: id, name, arguments: input });
       // If the process ends in the middle of the call, the log must not say that the call may be repeated.
       await ctx.sessions.flush(session);
     },
     onResult: (call, result) => {
+      if (isAbandoned) return;
       recordResult(session, call, result);
       contexts.push(...(result.additionalContexts ?? []));
     },
   });
+  const { results } = await endOf(batch, signal).finally(() => {
+    isAbandoned = true;
+  });
   for (const context of contexts) agent.inject(createUserMessage(context));
   return { concludesTurn: results.some(({ result }) => !result.isError && result.concludesTurn === true) };
+}
+
+/** Waits for the work. When the signal fires, not for long any more. */
+async function endOf<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  try {
+    return await waitFor(work, signal);
+  } catch (error) {
+    if (!signal.aborted) throw error;
+    using limit = deadline(undefined, LONGEST_GOODBYE_MS, "TOOLS_ABANDONED");
+    return await waitFor(work, limit.signal);
+  }
 }
 
 function recordResult(session: Session, { id }: ToolCall, result: ToolResult): void {

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { createMessage, type ModelMessage, type ToolDeclaration } from "@quorvane-ai/kiv-llm";
 import { planTools } from "../src/tool-changes.ts";
-import { requestTexts, say, startHarness, story, textOf } from "./harness.ts";
+import { addTool, requestTexts, say, startHarness, story, textOf } from "./harness.ts";
 
 for (const [what, systemPromptUpdate, second, surface] of [
   [
@@ -91,16 +91,15 @@ test("a model has exactly the wanted tools, whatever it was told before", () => 
 });
 
 test("a tool that comes during a conversation is announced in it", async (t) => {
-  const tools: Record<string, () => string> = { read: () => "" };
-  const { adapter, createAgent } = await startHarness(t, {
+  const { root, adapter, createAgent } = await startHarness(t, {
     script: [{ text: "1" }, { text: "2" }],
     model: { toolUpdate: "in-history" },
-    tools,
+    tools: { read: () => "" },
   });
   const agent = await createAgent();
   agent.followup(say("Hi"));
   await agent.whenIdle();
-  tools.write = () => "";
+  addTool(root, "write", () => "");
   agent.followup(say("Write"));
   await agent.whenIdle();
   assert.deepEqual(requestTexts(adapter, 1).slice(-2), ["user: Write", "developer: tool-addition"]);

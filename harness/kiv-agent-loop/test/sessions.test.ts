@@ -9,7 +9,7 @@ import { route, say, startHarness, story } from "./harness.ts";
 const sessionId = SessionId("s");
 
 test("an agent is set up before anybody hears of it, and hears its own session", async (t) => {
-  const { root, stored } = await startHarness(t);
+  const { root, storedEvents } = await startHarness(t);
   const heard: string[] = [];
   root.on("session/created", () => void heard.push("session"));
   root.on("agent/created", ({ agent, source }) => void heard.push(`${source} ${agent.id}`));
@@ -24,27 +24,27 @@ test("an agent is set up before anybody hears of it, and hears its own session",
   await Promise.all([dispose(), dispose()]);
   assert.deepEqual([root.agents.get(sessionId), root.sessions.get(sessionId)], [undefined, undefined]);
   assert.deepEqual(
-    stored.eventsOf("s").map(({ type }) => type),
+    (await storedEvents(sessionId)).map(({ type }) => type),
     ["model/selection"],
   );
   assert.throws(() => agent.followup(say("Hello?")), /cannot append outside/);
 });
 
 test("a creation that fails or comes too late leaves nothing behind", async (t) => {
-  const { root, stored } = await startHarness(t);
+  const { root } = await startHarness(t);
   const create = (setup: () => unknown, signal?: AbortSignal) =>
     root.agents.create({ sessionId, setup, ...(signal && { signal }) });
-  const assertGone = (): void => {
+  const assertGone = async (): Promise<void> => {
     assert.equal(root.agents.get(sessionId), undefined);
     assert.equal(root.sessions.get(sessionId), undefined);
-    assert.equal(stored.logs.size, 0);
+    assert.deepEqual(await root.sessionPersistence.list(), []);
   };
 
   await assert.rejects(
     create(() => Promise.reject(new Error("no preset"))),
     { message: "no preset" },
   );
-  assertGone();
+  await assertGone();
 
   const abort = new AbortController();
   await assert.rejects(
@@ -54,7 +54,7 @@ test("a creation that fails or comes too late leaves nothing behind", async (t) 
     }, abort.signal),
     { message: 'agent "s" creation aborted', cause: "changed my mind" },
   );
-  assertGone();
+  await assertGone();
   await assert.rejects(
     create(() => undefined, AbortSignal.abort()),
     { name: "AbortError" },
@@ -68,7 +68,7 @@ test("a creation that fails or comes too late leaves nothing behind", async (t) 
 });
 
 test("an agent ends with the plugin that made it, even when its own tool ends that plugin", async (t) => {
-  const { root, stored } = await startHarness(t, {
+  const { root } = await startHarness(t, {
     script: [{ toolCalls: [{ name: "exit" }] }],
     tools: { exit: () => guest.dispose() },
   });
@@ -83,25 +83,25 @@ test("an agent ends with the plugin that made it, even when its own tool ends th
   const disposed = new Promise((settle) => void root.on("agent/disposed", settle));
   root.agents.get(sessionId)?.followup(say("Exit"));
   await disposed;
-  assert.equal(stored.logs.get(sessionId)?.isOwned, false);
+  const log = await root.sessionPersistence.open(sessionId, "write");
+  await log.close();
 });
 
 test("a session that was interrupted is closed when it is resumed, and its waiting prompts are still there", async (t) => {
-  const { root, stored, createAgent } = await startHarness(t, { script: [{ text: "Welcome back" }] });
+  const { root, storedEvents, createAgent } = await startHarness(t, { script: [{ text: "Welcome back" }] });
   const { session } = await createAgent();
   session.append("turn/start", { turn: 1 });
   session.append("compaction/start", { compactionId: "c", turn: 1 });
   session.append("agent/inbox/spliced", { target: "next-turn", start: 0, inserted: [say("waiting")] });
-  await root.sessions.flush(session);
   // What the process had stored when it ended.
-  const log = stored.logs.get(session.id);
-  assert.ok(log);
   const id = SessionId("resumed");
-  stored.logs.set(id, { ...log, header: { ...log.header, id }, events: [...log.events], buffered: [], isOwned: false });
+  const log = await root.sessionPersistence.create({ ...session.header, id });
+  await log.append(session.snapshotEvents());
+  await log.close();
 
   const { agent } = await root.agents.resume({ resumeSessionId: id, agentOptions: route });
   assert.deepEqual(story(agent.session).slice(3), ["compaction/end", "turn/end interrupted"]);
-  assert.deepEqual(stored.eventsOf(id).length, 5);
+  assert.equal((await storedEvents(id)).length, 5);
   agent.inject(say("context"));
   assert.equal(agent.inbox.nextTurn.length, 1);
   agent.steer(say("Go"));
@@ -113,7 +113,7 @@ test("a session that was interrupted is closed when it is resumed, and its waiti
 });
 
 test("a fork has its parent's conversation, and neither its waiting prompts nor its open compaction", async (t) => {
-  const { root, stored, createAgent } = await startHarness(t, {
+  const { root, storedEvents, createAgent } = await startHarness(t, {
     script: [{ text: "Hello" }, { text: "From the fork" }],
   });
   const parent = await createAgent();
@@ -124,7 +124,7 @@ test("a fork has its parent's conversation, and neither its waiting prompts nor 
 
   const fork = root.sessions.fork(parent.id, boundary, SessionId("fork"));
   const handle = await root.agents.create({ session: fork, agentOptions: route });
-  assert.equal(stored.eventsOf("fork").length, boundary + 2);
+  assert.equal((await storedEvents(fork.id)).length, boundary + 2);
   handle.agent.followup(say("And you?"));
   await handle.agent.whenIdle();
   assert.equal(story(fork).at(-1), "turn/end completed");
@@ -136,7 +136,7 @@ test("a fork has its parent's conversation, and neither its waiting prompts nor 
 });
 
 test("agents end with their loop, the unfinished ones too, and their sessions can go on with the next loop", async (t) => {
-  const { root, createAgent, stored } = await startHarness(t, { script: [{ text: "Hello" }] });
+  const { root, createAgent } = await startHarness(t, { script: [{ text: "Hello" }] });
   const agent = await createAgent();
   agent.followup(say("Hi"));
   await agent.whenIdle();
@@ -156,7 +156,7 @@ test("agents end with their loop, the unfinished ones too, and their sessions ca
   });
   const created = new Promise<Agent>((settle) => void root.on("agent/created", (event) => settle(event.agent)));
   await Promise.all([refused, restarted]);
-  assert.equal(stored.logs.has(sessionId), false);
+  assert.equal(await root.sessionPersistence.stat(sessionId), undefined);
   const next = await created;
   assert.notEqual(next, agent);
   assert.deepEqual(story(next.session), story(agent.session));

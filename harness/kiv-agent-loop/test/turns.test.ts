@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Agent, PreStepDecision, RequestErrorDecision } from "@quorvane-ai/kiv-agent";
 import { LlmError, type StreamChunk } from "@quorvane-ai/kiv-llm";
-import type { SessionEventOf } from "@quorvane-ai/kiv-session";
+import { type SessionEventOf, SessionId } from "@quorvane-ai/kiv-session";
 import { type Harness, requestTexts, route, say, startHarness, story } from "./harness.ts";
 
 const endsOf = ({ session }: Agent): SessionEventOf<"turn/end">["data"]["reason"][] =>
@@ -28,20 +28,21 @@ async function* fallSilent({ signal }: { signal?: AbortSignal }): AsyncGenerator
 }
 
 test("a turn: prompt, answer with a tool call, result, answer, all stored before the model is asked", async (t) => {
-  const { adapter, createAgent, stored } = await startHarness(t, {
+  const id = SessionId("s0");
+  const { adapter, createAgent, storedEvents } = await startHarness(t, {
     script: [
       { text: "Let me look.", toolCalls: [{ name: "read" }] },
       async function* (options) {
-        const known = stored.eventsOf("s0").map((event) => event.type);
+        const known = (await storedEvents(id)).map((event) => event.type);
         assert.ok(known.includes("tool/result"), "the model is asked before the log is stored");
         yield { type: "text-delta", index: 0, text: `${options.messages.length} messages` };
         yield { type: "finish", reason: { kind: "stop" } };
       },
     ],
     tools: {
-      read: ({ id }) => {
-        const last = stored.eventsOf("s0").at(-1);
-        return last?.type === "tool/call" && last.data.callId === id ? "contents" : "the call is not on record";
+      read: async ({ callId }) => {
+        const last = (await storedEvents(id)).at(-1);
+        return last?.type === "tool/call" && last.data.callId === callId ? "contents" : "the call is not on record";
       },
     },
   });
@@ -243,14 +244,43 @@ test("every call has a result before the next request, also those that were cut 
   assert.deepEqual(await resultsOf("So?"), ["turn/end completed"]);
 });
 
+test("a hook that never ends can't hold a cancelled turn up, nor speak after it", async (t) => {
+  const late = Promise.withResolvers<void>();
+  const started = Promise.withResolvers<void>();
+  const { createAgent, root } = await startHarness(t, {
+    script: [{ toolCalls: [{ name: "look" }, { name: "look" }] }, { text: "What now?" }],
+    tools: { look: () => "seen" },
+  });
+  root.on("tools/post-execute", async (_execution, _result, next) => {
+    started.resolve();
+    await late.promise;
+    return next();
+  });
+  const agent = await createAgent();
+  agent.followup(say("Go"));
+  await started.promise;
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  agent.cancel({ kind: "user" });
+  await new Promise(setImmediate);
+  t.mock.timers.runAll();
+  await agent.whenIdle();
+  const { seq } = agent.session;
+  late.resolve();
+  await new Promise(setImmediate);
+  assert.deepEqual(story(agent.session).slice(seq), []);
+  assert.deepEqual(story(agent.session).slice(-3), ["tool/result TOOL_NOT_STARTED", "step/end", "turn/end aborted"]);
+  agent.followup(say("Hello?"));
+  await agent.whenIdle();
+  assert.deepEqual(endsOf(agent).at(-1), { kind: "completed" });
+});
+
 test("a result can end the turn, and can tell the model more than the tool said", async (t) => {
   const context = { content: say("the file is new").content, source: { kind: "hook" } };
-  const { adapter, createAgent } = await startHarness(t, {
+  const { adapter, createAgent, root } = await startHarness(t, {
     script: [{ toolCalls: [{ name: "submit" }] }, { text: "Hm" }],
-    tools: {
-      submit: () => ({ isError: false, value: 1, content: [], concludesTurn: true, additionalContexts: [context] }),
-    },
+    tools: { submit: (execution) => root.tools.concludeTurn(execution) },
   });
+  root.on("tools/post-execute", async () => ({ kind: "accept" as const, additionalContexts: [context] }));
   const agent = await createAgent();
   agent.followup(say("Submit"));
   await agent.whenIdle();

@@ -9,5 +9,4 @@ export type { ByteChunks } from "./immutable-object.ts";
 export type { NormalizationPolicy } from "./normalize-image.ts";
 export { type PreparedImage, prepareImageFile } from "./prepare-image.ts";
 export type { RequestImageVersion } from "./request-image.ts";
-export { SharedRequest } from "./shared-request.ts";
 export type { StoredImage } from "./stored-image.ts";

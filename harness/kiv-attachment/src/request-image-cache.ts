@@ -1,13 +1,13 @@
 import { readFile } from "node:fs/promises";
 import type { ImageDimensions, ImageRequestTarget } from "@quorvane-ai/kiv-llm";
 import { writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
+import { SharedRequest } from "@quorvane-ai/kiv-util-values";
 import { AttachmentError, writeFailure } from "./attachment-error.ts";
 import type { CompressionLimiter } from "./compression-limiter.ts";
 import { detectImage, probeImage } from "./detect-image.ts";
 import { type EncodedImage, reencode } from "./encode-image.ts";
 import { isCompatibleAlpha, isFaithful } from "./normalize-image.ts";
 import { assertRequestTarget, type RequestImageVersion, variantIdOf } from "./request-image.ts";
-import { SharedRequest } from "./shared-request.ts";
 import { requestImagePath } from "./store-layout.ts";
 import type { StoredImage } from "./stored-image.ts";
 

@@ -3,6 +3,7 @@ import { HarnessError } from "@quorvane-ai/kiv-error";
 import { resolveKivHome } from "@quorvane-ai/kiv-launch-environment";
 import {
   type CallOptions,
+  errorChain,
   type ImageReference,
   type ImageRequestPricing,
   type ImageRequestTarget,
@@ -105,7 +106,7 @@ export class QuorvaneAdapter implements ModelAdapter {
         }
       }
     } catch (error) {
-      throw callFailure(error, signal, options.signal);
+      throw callFailure(error, signal, options.signal, connection.baseURL);
     } finally {
       consumer.abort();
       // It may still be waiting for something that doesn't heed the signal. Nobody needs to wait for that.
@@ -133,7 +134,7 @@ export class QuorvaneAdapter implements ModelAdapter {
 }
 
 /** What ended a call, when several things happened at once: the first that applies. */
-function callFailure(cause: unknown, signal: AbortSignal, caller: AbortSignal | undefined): LlmError {
+function callFailure(cause: unknown, signal: AbortSignal, caller: AbortSignal | undefined, baseURL: string): LlmError {
   if (timeoutOf(signal, IDLE) !== undefined) {
     return new LlmError("Quorvane Messages stream idle timeout", "TIMEOUT", { cause });
   }
@@ -141,5 +142,6 @@ function callFailure(cause: unknown, signal: AbortSignal, caller: AbortSignal | 
   if (cause instanceof LlmError) return cause;
   // An image that can't be read, for instance: no other attempt would change that.
   if (cause instanceof HarnessError) return new LlmError(cause.message, cause.code, { cause });
-  return new LlmError("Quorvane Messages transport failed", "TRANSPORT", { cause });
+  const problem = `Quorvane Messages transport failed: ${errorChain(cause)}`;
+  return new LlmError(`${problem}; check the network and the address ${baseURL}`, "TRANSPORT", { cause });
 }

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
-import { type RequestImageVersion, SharedRequest } from "@quorvane-ai/kiv-attachment";
+import type { RequestImageVersion } from "@quorvane-ai/kiv-attachment";
 import { errorChain, LlmError } from "@quorvane-ai/kiv-llm";
+import { SharedRequest } from "@quorvane-ai/kiv-util-values";
 import type { QuorvaneConnection } from "./connection.ts";
 import { deleteFile, listFiles, QuorvaneFilesError, uploadFile } from "./files-api.ts";
 import type { ParsedFile } from "./file-object.ts";

@@ -1,10 +1,16 @@
 import assert from "node:assert/strict";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test, type TestContext } from "node:test";
 import { AttachmentStore } from "@quorvane-ai/kiv-attachment";
-import { createMessage, createUserMessage, type ImageBlock, type UserMessage } from "@quorvane-ai/kiv-llm";
+import {
+  createMessage,
+  createUserMessage,
+  type FileBlock,
+  type ImageBlock,
+  type UserMessage,
+} from "@quorvane-ai/kiv-llm";
 import sharp from "sharp";
 import { type ConnectedLlm, connectLlm, failureOf, finishOf } from "./connected-llm.ts";
 
@@ -36,7 +42,7 @@ async function withImages(
   return { ...connected, images };
 }
 
-function shows(...content: ImageBlock[]): UserMessage {
+function shows(...content: (ImageBlock | FileBlock)[]): UserMessage {
   return createUserMessage({ content, source: { kind: "user" } });
 }
 
@@ -59,6 +65,18 @@ test("an image is uploaded once for all requests, and again when the provider ha
   server.files.clear();
   assert.equal(await failureOf(root.llm.stream(options)), "stop");
   assert.deepEqual([...server.files.keys()], ["file_2"]);
+});
+
+test("the model is told where it can read an uploaded file", async (t) => {
+  const { root, server } = await withImages(t, []);
+  const attachment = await root.attachments.saveFileStream({ data: [Buffer.from("Buy milk")], name: "list.txt" });
+  const malformed = { ...attachment, name: "../list.txt" };
+  const message = shows({ type: "file", attachment }, { type: "file", attachment: malformed });
+  assert.equal(await failureOf(root.llm.stream({ ...route, messages: [message] })), "stop");
+  const [told, untold] = server.requests[0]?.messages[0]?.content.map(({ text }) => text as string) ?? [];
+  const path = /saved at (".*?")\./.exec(told ?? "")?.[1] ?? "";
+  assert.equal(await readFile(JSON.parse(path) as string, "utf8"), "Buy milk");
+  assert.match(untold ?? "", /cannot access a readable path/);
 });
 
 test("images can travel within the request", async (t) => {

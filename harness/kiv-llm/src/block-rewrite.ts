@@ -1,18 +1,20 @@
 import type { ContentBlock } from "./content-block.ts";
 import type { ModelMessage } from "./message.ts";
 
+// Each request sends the whole conversation through here, and mostly nothing changes. On frozen lists a plain loop finds
+// that out several times faster than the methods of the list.
+
 /** The blocks with some of them replaced by text. Without any such block it is the very same list. */
 export function replaceWithText(
   blocks: readonly ContentBlock[],
   textFor: (block: ContentBlock) => string | undefined,
 ): readonly ContentBlock[] {
-  let changed: ContentBlock[] | undefined;
-  for (const [position, block] of blocks.entries()) {
+  const replaced = (block: ContentBlock): ContentBlock => {
     const text = textFor(block);
-    if (text !== undefined) changed ??= blocks.slice(0, position);
-    changed?.push(text === undefined ? block : { type: "text", text });
-  }
-  return changed ?? blocks;
+    return text === undefined ? block : { type: "text", text };
+  };
+  for (const block of blocks) if (textFor(block) !== undefined) return blocks.map(replaced);
+  return blocks;
 }
 
 /** The messages with their content rewritten. What needs no change stays the very same list and the same message. */
@@ -20,11 +22,10 @@ export function rewriteContent(
   messages: readonly ModelMessage[],
   rewrite: (content: readonly ContentBlock[], message: ModelMessage) => readonly ContentBlock[],
 ): readonly ModelMessage[] {
-  let changed: ModelMessage[] | undefined;
-  for (const [position, message] of messages.entries()) {
+  const rewritten = (message: ModelMessage): ModelMessage => {
     const content = rewrite(message.content, message);
-    if (content !== message.content) changed ??= messages.slice(0, position);
-    changed?.push(content === message.content ? message : { ...message, content });
-  }
-  return changed ?? messages;
+    return content === message.content ? message : { ...message, content };
+  };
+  for (const message of messages) if (rewritten(message) !== message) return messages.map(rewritten);
+  return messages;
 }

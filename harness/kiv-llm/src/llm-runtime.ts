@@ -6,8 +6,9 @@ import { answerOf } from "./answer.ts";
 import type { CallConfig } from "./call-config.ts";
 import type { CallOptions } from "./call-options.ts";
 import { type ConfigurableProvider, detachDirectoryEntry } from "./configurable-provider.ts";
-import type { ImageReference } from "./content-block.ts";
+import type { FileReference, ImageReference } from "./content-block.ts";
 import { errorChain } from "./error-chain.ts";
+import type { ResolveFilePath } from "./file-handle.ts";
 import { LlmError } from "./llm-error.ts";
 import type { DiscoveredModel, DiscoverModels, DiscoveryRequest } from "./model-discovery.ts";
 import type { ModelInfo } from "./model-info.ts";
@@ -40,6 +41,11 @@ export interface AdapterRegistration {
   (): Promise<void>;
   /** Serves these routes from now on, in one step. */
   replace(providers: readonly string[]): void;
+}
+
+/** What the attachment service offers here. Its package is above this one. */
+interface StoredFiles {
+  filePath(file: FileReference): string;
 }
 
 /** The way to every model: callers name a route and a model, and the runtime finds the adapter. */
@@ -183,7 +189,7 @@ export class LlmRuntime extends RendixRemoteService {
       const { adapter } = this.routes.get(provider);
       const call = await adapter.prepareCall(provider, model, signal);
       const { config } = resolveCallWithInfo(options, call.model);
-      return call.stream(this.forAdapter(projectRequest(config, call.model), adapter));
+      return call.stream(this.forAdapter(projectRequest(config, call.model, this.filePath), adapter));
     }, signal);
   }
 
@@ -191,6 +197,17 @@ export class LlmRuntime extends RendixRemoteService {
   forAdapter(options: CallOptions, adapter: ModelAdapter): CallOptions {
     return withoutForeignReplayState(options, (provider) => this.routes.find(provider)?.adapter === adapter);
   }
+
+  /** Where tools can read an uploaded file. */
+  private readonly filePath: ResolveFilePath = (file) => {
+    const attachments = this.ctx.get("attachments" as string) as StoredFiles | undefined;
+    try {
+      return attachments?.filePath(file);
+    } catch {
+      // The reference is malformed. That must not end every later request of its conversation.
+      return undefined;
+    }
+  };
 
   /** The routes have changed already: a listener that fails can neither undo that nor keep it from the others. */
   private announceRoutes(): void {

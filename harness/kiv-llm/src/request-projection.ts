@@ -1,16 +1,15 @@
 import { deepFreeze } from "@quorvane-ai/kiv-util-values";
 import type { CallOptions } from "./call-options.ts";
-import { projectFilesToText } from "./file-handle.ts";
+import { projectFilesToText, type ResolveFilePath } from "./file-handle.ts";
 import { projectImagesForTextModel } from "./image-text.ts";
 import { isModelSource, type ModelMessage } from "./message.ts";
 import type { ModelInfo } from "./model-info.ts";
 import { projectToolChanges } from "./tool-history.ts";
 
 /** The request in a form that the model can take. */
-export function projectRequest(options: CallOptions, info: ModelInfo): CallOptions {
+export function projectRequest(options: CallOptions, info: ModelInfo, resolvePath: ResolveFilePath): CallOptions {
   const seesImages = info.inputModalities?.includes("image") ?? true;
-  // Whoever knows where the files can be read has put their paths in already. The others have none.
-  const files = projectFilesToText(options.messages, () => undefined);
+  const files = projectFilesToText(options.messages, resolvePath);
   const messages = seesImages ? files : projectImagesForTextModel(files);
   const projected = messages === options.messages ? options : { ...options, messages };
   return keepFrozen(options, projectToolChanges(projected, info.toolUpdate));

@@ -22,6 +22,7 @@ import { projectRequest } from "../src/request-projection.ts";
 
 const attachmentId = "sha256:0123456789abcdef";
 const file = { attachmentId, name: 'a "b".txt', bytes: 12 };
+const noPath = (): undefined => undefined;
 const image = { attachmentId, mediaType: "image/png", width: 40, height: 30, bytes: 600, name: "shot.png" };
 const imageBlock: ImageBlock = { type: "image", attachment: image };
 const text: ContentBlock = { type: "text", text: "look" };
@@ -133,18 +134,18 @@ test("a request fits what the model can take", () => {
     ],
   });
   const info = { provider: "p", id: "m", name: "m" };
-  assert.equal(projectRequest(options, { ...info, toolUpdate: "in-history" }), options);
+  assert.equal(projectRequest(options, { ...info, toolUpdate: "in-history" }, noPath), options);
 
-  const additionOnly = projectRequest(options, { ...info, toolUpdate: "addition-only" });
+  const additionOnly = projectRequest(options, { ...info, toolUpdate: "addition-only" }, noPath);
   assert.deepEqual(additionOnly.tools, [tool("a"), tool("c", true)]);
   assert.deepEqual(additionOnly.messages, [options.messages[0], options.messages[2]]);
 
-  const leadingOnly = projectRequest(options, { ...info, inputModalities: ["text"] });
+  const leadingOnly = projectRequest(options, { ...info, inputModalities: ["text"] }, noPath);
   assert.deepEqual(leadingOnly.tools, [tool("a"), tool("c")]);
   assert.deepEqual(leadingOnly.messages.at(-1), developer("d2", text));
   assert.equal(leadingOnly.messages[0]?.content[0]?.type, "text");
   assert.ok(Object.isFrozen(leadingOnly) && Object.isFrozen(leadingOnly.messages));
 
-  const deferred = projectRequest({ ...options, messages: [] }, info);
+  const deferred = projectRequest({ ...options, messages: [] }, info, noPath);
   assert.deepEqual(deferred.tools, [tool("a"), tool("b")]);
 });

@@ -5,4 +5,5 @@ export { decodeFileName, encodeFileName } from "./file-name.ts";
 export { hasIntrinsicConstructor } from "./intrinsic-constructor.ts";
 export { isJsonValue, type JsonObject, type JsonValue, snapshotJsonValue } from "./json-value.ts";
 export { PartialArguments } from "./partial-arguments.ts";
+export { SharedRequest } from "./shared-request.ts";
 export { sleep, waitFor } from "./wait.ts";

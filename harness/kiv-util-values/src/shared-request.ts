@@ -1,4 +1,4 @@
-import { waitFor } from "@quorvane-ai/kiv-util-values";
+import { waitFor } from "./wait.ts";
 
 /** One computation for everybody who needs its result. It ends early once all of them have given up. */
 export class SharedRequest<T> {

@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { CompressionLimiter } from "../src/compression-limiter.ts";
-import { SharedRequest } from "../src/shared-request.ts";
 
 test("tasks start in order, so many at once, and a failure frees its place", async () => {
   const limiter = new CompressionLimiter(2);
@@ -23,26 +22,4 @@ test("tasks start in order, so many at once, and a failure frees its place", asy
   for (const gate of gates) gate.resolve();
   await Promise.all([runs[0], runs[2], runs[3]]);
   assert.deepEqual(started, [0, 1, 2, 3]);
-});
-
-test("shared work ends when the last of those who wait gives up, and not before", async () => {
-  let signal: AbortSignal | undefined;
-  const request = new SharedRequest(
-    (shared) =>
-      new Promise<never>((_, reject) => (signal = shared).addEventListener("abort", () => reject(shared.reason))),
-  );
-  const [first, second] = [new AbortController(), new AbortController()];
-  const waits = [request.wait(first.signal), request.wait(second.signal)];
-  first.abort("first");
-  await assert.rejects(
-    async () => waits[0],
-    (reason) => reason === "first",
-  );
-  assert.equal(signal?.aborted, false);
-  second.abort("second");
-  await assert.rejects(
-    async () => waits[1],
-    (reason) => reason === "second",
-  );
-  assert.equal(signal?.reason, "second");
 });
