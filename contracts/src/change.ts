@@ -36,8 +36,10 @@ export interface ChangeRecord {
   field?: string;
   before: JsonValue;
   after: JsonValue;
-  notes?: string;
+  notes?: string[];
   created_by: Pick<Actor, "kind" | "id">;
+  /** The card on which the change is decided. */
+  approval_item_id?: string;
   status: ChangeStatus;
   risk_class: RiskClass;
   guardrail: Guardrail;
@@ -56,6 +58,8 @@ export interface Guardrail {
   verdict: string;
   /** A person did accept it. */
   approved_exception?: boolean;
+  /** How far the target may move in total, in percent, before a person has to see it. */
+  cumulative_limit_pct?: number;
 }
 
 export interface ChangeReservation {
@@ -99,8 +103,12 @@ export interface ChangeInput {
   field?: string;
   before: JsonValue;
   after: JsonValue;
-  notes?: string;
+  notes?: string[];
   money?: Money;
+  /** The version of the target that the proposer had read. */
+  record_version?: string;
+  /** High where money moves, when nothing is said. */
+  risk_class?: RiskClass;
   created_by: Pick<Actor, "kind" | "id">;
   mandate: Mandate;
   level: AutonomyLevel;

@@ -30,6 +30,7 @@ export interface DecisionInput {
   selected_option_id?: string;
   /** The person has seen what the outward check found, and sends it as it is. */
   confirm_outward?: boolean;
+  followed?: { leader_id: string };
 }
 
 /** The right of one person to decide one version of a card, once. */

@@ -11,6 +11,8 @@ export interface OutboundDraft {
   manual_send?: boolean;
   /** Not to be sent before this instant. */
   hold_until?: string;
+  /** Changes that have to be applied before the message may leave. */
+  child_change_ids?: string[];
   redaction_preview?: JsonValue;
   revise_chain?: ReviseChain;
   _translations?: Record<string, JsonValue>;

@@ -1,6 +1,7 @@
 export * from "./approval.ts";
 export * from "./autonomy.ts";
 export * from "./canonical-json.ts";
+export * from "./card-expiry.ts";
 export * from "./change.ts";
 export * from "./company-name.ts";
 export * from "./decision.ts";

@@ -17,7 +17,9 @@ export interface PerChangeLimits {
 
 export interface MandateWindow {
   max_count: number;
-  [member: string]: JsonValue;
+  /** How far back actions count. One day when nothing is said. */
+  days?: number;
+  [member: string]: JsonValue | undefined;
 }
 
 /** Whether a proposal stayed inside its mandate, and the caps it went over. */

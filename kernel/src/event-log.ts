@@ -1,0 +1,102 @@
+import type { EventEnvelope, EventInput } from "@plenvaro/contracts";
+import { openStore, systemClock, type Clock, type Migration, type Store, type SyncStatement } from "@plenvaro/core";
+import { verifyRows, type ChainVerdict } from "./event-chain.ts";
+import { buildReadQuery, type EventFilter } from "./event-query.ts";
+import {
+  assertEventInput,
+  buildEnvelope,
+  EVENT_COLUMNS,
+  insertParams,
+  toEnvelope,
+  type EventRow,
+} from "./event-row.ts";
+import { invalidInput } from "./kernel-error.ts";
+import { createUlidFactory } from "./ulid.ts";
+
+/** Only ever appended to: a released version never changes. */
+const MIGRATIONS: Migration[] = [
+  {
+    version: 1,
+    sql: `
+      CREATE TABLE events (
+        id TEXT PRIMARY KEY, schema_version INTEGER NOT NULL, workspace_id TEXT NOT NULL, type TEXT NOT NULL,
+        at TEXT NOT NULL, actor_kind TEXT NOT NULL, actor_id TEXT NOT NULL, actor_run_id TEXT, subject_type TEXT,
+        subject_id TEXT, trace_id TEXT NOT NULL, run_id TEXT, work_item_id TEXT, change_id TEXT, execution_id TEXT,
+        payload TEXT NOT NULL, payload_encrypted TEXT, prev_hash TEXT, hash TEXT NOT NULL);
+      CREATE INDEX events_workspace ON events (workspace_id, id);
+      CREATE INDEX events_type ON events (workspace_id, type, id);
+      CREATE INDEX events_at ON events (workspace_id, at);
+      CREATE INDEX events_run ON events (workspace_id, run_id, id) WHERE run_id IS NOT NULL;`,
+  },
+];
+
+const PAGE = 1_000;
+
+export interface EventLogOptions {
+  /** The file. Without one the log lives in memory. */
+  dbPath?: string;
+  clock?: Clock;
+  /** Gives numbers from 0 up to, not including, 1. */
+  random?: () => number;
+}
+
+/** The journal: what happened in each workspace, chained by hashes. One process appends to a file. */
+export class SqliteEventLog {
+  private readonly store: Store;
+  private readonly clock: Clock;
+  private readonly nextId: (at: string) => string;
+  private readonly insert: SyncStatement;
+  private readonly lastHash: SyncStatement<{ hash: string }>;
+
+  constructor({ dbPath, clock = systemClock, random = Math.random }: EventLogOptions = {}) {
+    this.store = openStore("events.db", MIGRATIONS, { ...(dbPath !== undefined && { dbPath }), clock });
+    this.clock = clock;
+    const greatest = this.store.prepare<{ id: string | null }>("SELECT max(id) AS id FROM events").get()?.id;
+    this.nextId = createUlidFactory(random, greatest ?? undefined);
+    const places = EVENT_COLUMNS.map(() => "?").join(", ");
+    this.insert = this.store.prepare(`INSERT INTO events (${EVENT_COLUMNS.join(", ")}) VALUES (${places})`);
+    this.lastHash = this.store.prepare("SELECT hash FROM events WHERE workspace_id = ? ORDER BY id DESC LIMIT 1");
+  }
+
+  /** Gives the event its id, its time and its place in the chain. */
+  append(input: EventInput): EventEnvelope {
+    assertEventInput(input);
+    const prev_hash = this.lastHash.get(input.workspace_id)?.hash;
+    if (input.prev_hash !== undefined && input.prev_hash !== prev_hash) {
+      throw invalidInput("prev_hash is not the hash of the workspace's last event");
+    }
+    const at = this.clock.now();
+    const event = buildEnvelope(input, { id: this.nextId(at), at, prev_hash });
+    this.insert.run(...insertParams(event));
+    return event;
+  }
+
+  async *read(filter: EventFilter): AsyncGenerator<EventEnvelope> {
+    for (const row of this.rows(filter)) yield toEnvelope(row);
+  }
+
+  readSync(filter: EventFilter): EventEnvelope[] {
+    return Array.from(this.rows(filter), toEnvelope);
+  }
+
+  verifyChain(workspace_id: string): ChainVerdict {
+    return verifyRows(this.rows({ workspace_id }));
+  }
+
+  close(): void {
+    this.store.close();
+  }
+
+  /** A log can be larger than the memory, so it is read in pages. */
+  private *rows(filter: EventFilter): Generator<EventRow> {
+    let { since, limit = Infinity } = filter;
+    let page: EventRow[];
+    do {
+      const query = buildReadQuery({ ...filter, since, limit: Math.min(limit, PAGE) });
+      page = query ? this.store.prepare<EventRow>(query.sql).all(...query.parameters) : [];
+      yield* page;
+      since = page.at(-1)?.id;
+      limit -= page.length;
+    } while (page.length === PAGE && limit > 0);
+  }
+}

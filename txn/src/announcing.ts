@@ -1,0 +1,35 @@
+import type { Actor, ApprovalItem, ChangeRecord } from "@plenvaro/contracts";
+import { changeIdOf } from "./payload.ts";
+import type { Announce, Announcement } from "./runtime.ts";
+
+/** The package, where it acts by its own rules. */
+export const TXN_ACTOR: Actor = { kind: "system", id: "txn" };
+
+export function personActor(id: string): Actor {
+  return { kind: "person", id };
+}
+
+type AboutCard = Pick<Announcement, "workspace_id" | "subject" | "item_id">;
+type AboutChange = AboutCard & Pick<Announcement, "correlation">;
+
+export function aboutCard({ id, workspace_id }: ApprovalItem): AboutCard {
+  return { workspace_id, subject: { type: "approval_item", id }, item_id: id };
+}
+
+export function aboutChange({ id, workspace_id, run_id, approval_item_id }: ChangeRecord): AboutChange {
+  const correlation = { change_id: id, ...(run_id !== undefined && { run_id }) };
+  return { workspace_id, subject: { type: "staged_change", id }, correlation, item_id: approval_item_id };
+}
+
+/** Tells of a new card, and of each new version of one. */
+export function emitCreated(announce: Announce, item: ApprovalItem): void {
+  const { proposer, evidence, kind, revision, dedupe_key = null, title, state } = item;
+  const run = evidence.run_id === undefined ? {} : { run_id: evidence.run_id };
+  const change_id = changeIdOf(item);
+  announce("approval.created", {
+    ...aboutCard(item),
+    actor: { kind: proposer.kind === "person" ? "person" : "agent", id: proposer.id, ...run },
+    correlation: { ...run, ...(change_id !== undefined && { change_id }) },
+    payload: { kind, revision, dedupe_key, title, state },
+  });
+}

@@ -1,0 +1,62 @@
+import type { Store } from "@plenvaro/core";
+
+export interface ApplyLock {
+  key: string;
+  holder: string;
+  /** The fencing number: 1 for the first holder of a key, and one more for each that follows. */
+  token: number;
+  acquired_at: string;
+  expires_at: string;
+}
+
+export interface ApplyLockRequest {
+  key: string;
+  holder: string;
+  now: string;
+  leaseMs: number;
+}
+
+/** Keeps every target to one executor, across processes. A row stays when its lock is free, for its number. */
+export class ApplyLocks {
+  private readonly store: Store;
+  private readonly select;
+  private readonly upsert;
+  private readonly free;
+
+  constructor(store: Store) {
+    this.store = store;
+    this.select = store.prepare<Omit<ApplyLock, "holder"> & { holder: string | null }>(
+      "SELECT key, holder, token, acquired_at, expires_at FROM apply_locks WHERE key = ?",
+    );
+    this.upsert = store.prepare(
+      "INSERT OR REPLACE INTO apply_locks (key, holder, token, acquired_at, expires_at) VALUES (?, ?, ?, ?, ?)",
+    );
+    this.free = store.prepare("UPDATE apply_locks SET holder = NULL WHERE key = ? AND token = ?");
+  }
+
+  /** Nothing while somebody holds the lock, whoever asks. */
+  acquire({ key, holder, now, leaseMs }: ApplyLockRequest): ApplyLock | undefined {
+    return this.store.transaction(() => {
+      const last = this.select.get(key);
+      if (last && isLive(last, now)) return undefined;
+      const expires_at = new Date(Date.parse(now) + leaseMs).toISOString();
+      const lock: ApplyLock = { key, holder, token: (last?.token ?? 0) + 1, acquired_at: now, expires_at };
+      this.upsert.run(lock.key, lock.holder, lock.token, lock.acquired_at, lock.expires_at);
+      return lock;
+    });
+  }
+
+  current(key: string): ApplyLock | undefined {
+    const lock = this.select.get(key);
+    return lock && lock.holder !== null ? { ...lock, holder: lock.holder } : undefined;
+  }
+
+  /** Leaves alone what another holder took over. */
+  release(key: string, token: number): void {
+    this.free.run(key, token);
+  }
+}
+
+function isLive({ holder, expires_at }: { holder: string | null; expires_at: string }, now: string): boolean {
+  return holder !== null && Date.parse(expires_at) > Date.parse(now);
+}

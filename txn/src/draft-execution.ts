@@ -1,0 +1,87 @@
+import { isApprovedApproval, isOpenApproval, type ApprovalItem, type ExecutionResult } from "@plenvaro/contracts";
+import { attemptFacts, recordApply } from "./apply-record.ts";
+import { attempt } from "./attempt.ts";
+import { isDue } from "./card-lifetime.ts";
+import { requireCard, store } from "./cards.ts";
+import { draftKeyOf } from "./changes.ts";
+import { finalPayload } from "./execution-snapshot.ts";
+import { isApprovedChange } from "./linked-change.ts";
+import { isManualSendDraft, recordOf } from "./payload.ts";
+import type { ApplyOptions } from "./ports.ts";
+import type { TxnRuntime } from "./runtime.ts";
+
+type ApplyChange = (change_id: string) => Promise<unknown>;
+
+/** Sends an approved draft whose subject is locked. One that isn't due, or isn't approved any more, is left alone. */
+export async function executeDraft(
+  runtime: TxnRuntime,
+  id: string,
+  fencing_token: number,
+  options: ApplyOptions,
+  applyChange: ApplyChange,
+): Promise<ApprovalItem> {
+  const item = requireCard(runtime, id);
+  if (!isApprovedApproval(item) || !isDue(runtime, item, item.decision?.at ?? item.updated_at, options)) return item;
+  const children = await applyChildren(runtime, item, applyChange);
+  if (children === "waiting") return requireCard(runtime, id);
+  const started = start(runtime, id);
+  if (!started) return requireCard(runtime, id);
+  const result = children === "applied" ? await send(runtime, started, fencing_token, options) : children;
+  return finishDraft(runtime, id, result, fencing_token);
+}
+
+async function send(
+  runtime: TxnRuntime,
+  item: ApprovalItem,
+  fencing_token: number,
+  { skip_cancel_window }: ApplyOptions,
+): Promise<ExecutionResult> {
+  if (isManualSendDraft(finalPayload(item))) {
+    return { status: "ok", outcome_ref: { type: "manual_send", id: item.id } };
+  }
+  return attempt(() => runtime.opts.deliver(item, { skip_cancel_window, fencing_token, idempotency_key: item.id }));
+}
+
+/** Ends the sending of a draft by what came of it. */
+export function finishDraft(
+  runtime: TxnRuntime,
+  id: string,
+  result: ExecutionResult,
+  fencing_token: number,
+): Promise<ApprovalItem> {
+  return runtime.commit((announce) => {
+    const item = requireCard(runtime, id);
+    const isOurs = runtime.store.applyLockOf(draftKeyOf(item))?.token === fencing_token;
+    const wasGivenUp = item.state === "apply_failed" && item.apply?.attempts.at(-1)?.result === "unknown";
+    if (!(item.state === "applying" && isOurs) && !(wasGivenUp && result.status === "ok")) return item;
+    return recordApply(runtime, announce, item, attemptFacts(runtime, id), result);
+  });
+}
+
+/** A reply that tells of changes leaves after them. */
+async function applyChildren(
+  runtime: TxnRuntime,
+  item: ApprovalItem,
+  applyChange: ApplyChange,
+): Promise<"applied" | "waiting" | ExecutionResult> {
+  const ids = recordOf(finalPayload(item))?.child_change_ids;
+  for (const id of Array.isArray(ids) ? ids.map(String) : []) {
+    const before = runtime.store.getChange(id);
+    if (before && isApprovedChange(before)) await applyChange(id);
+    const child = runtime.store.getChange(id);
+    if (child?.status === "applied") continue;
+    const card = child?.approval_item_id === undefined ? undefined : runtime.store.getApproval(child.approval_item_id);
+    const canStillBe = card && (isOpenApproval(card) || isApprovedApproval(card) || card.state === "deferred");
+    if (canStillBe || child?.status === "applying") return "waiting";
+    return { status: "failed", error: { message: `回复里说到的改动没有施行，所以没有发出去：${id}` } };
+  }
+  return "applied";
+}
+
+/** Nothing when the approval was taken back in the last moment. */
+function start(runtime: TxnRuntime, id: string): ApprovalItem | undefined {
+  return runtime.tx(() => {
+    const item = requireCard(runtime, id);
+    return isApprovedApproval(item) ? store(runtime, item, { state: "applying" }) : undefined;
+  });
+}

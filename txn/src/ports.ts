@@ -1,0 +1,77 @@
+import type {
+  ApprovalInput,
+  ApprovalItem,
+  ChangeRecord,
+  EventEnvelope,
+  ExecutionResult,
+  JsonValue,
+  OutwardCheck,
+} from "@plenvaro/contracts";
+import type { Clock } from "@plenvaro/core";
+import type { TxnPolicy } from "./policy.ts";
+import type { SqliteTxnStore } from "./txn-store.ts";
+
+type Awaitable<T> = T | Promise<T>;
+
+/** Examines text that would leave the house. Gives nothing for a card that has none. */
+export interface OutwardChecker {
+  check(input: Pick<ApprovalInput, "kind" | "payload">): Awaitable<OutwardCheck | undefined>;
+  /** Examines another payload for a card, against what the card was made from. */
+  recheck(item: ApprovalItem, payload?: JsonValue): Awaitable<OutwardCheck | undefined>;
+}
+
+/** Who answers for a card. */
+export interface ApprovalDirectory {
+  scopeManager(item: Pick<ApprovalItem, "workspace_id" | "role_id" | "proposer">): Awaitable<string>;
+  owner(): Awaitable<string>;
+  /** False where everybody decides their own cards. */
+  approvalFlow?(workspace_id: string): Awaitable<boolean>;
+}
+
+export interface ApplyOptions {
+  /** Doesn't wait until the approval can no longer be taken back. A time that the card itself sets still holds. */
+  skip_cancel_window?: boolean;
+  /** The instant by which to judge what is due. The clock's when nothing is said. */
+  now?: string;
+}
+
+export interface ExecutionOptions extends Pick<ApplyOptions, "skip_cancel_window"> {
+  /** The same for every attempt at one card or change. */
+  idempotency_key: string;
+  /** Grows with every holder of the target. Who meets a greater one has been overtaken. */
+  fencing_token: number;
+}
+
+/** What the target and the mandate of a change look like now. */
+export interface CurrentFacts {
+  record_version?: string;
+  /** By `mandateHash`. */
+  mandate_hash: string;
+}
+
+/** What an expiry hook gets to see of a new card. */
+export type ExpiryTarget = Pick<
+  ApprovalItem,
+  "workspace_id" | "kind" | "role_id" | "proposer" | "payload" | "created_at"
+>;
+
+export interface TxnOptions {
+  clock?: Clock;
+  /** Gives numbers from 0 up to, not including, 1, for ids. */
+  random?: () => number;
+  sampler?: () => number;
+  store?: SqliteTxnStore;
+  policy?: Partial<TxnPolicy>;
+  eventSink: (event: EventEnvelope) => Awaitable<unknown>;
+  /** A time, null for a card that never expires, or nothing for the usual time. */
+  expiryFor?: (card: ExpiryTarget) => string | null | undefined;
+  outward?: OutwardChecker;
+  directory?: ApprovalDirectory;
+  /** Sends an approved draft. */
+  deliver: (item: ApprovalItem, options: ExecutionOptions) => Promise<ExecutionResult>;
+  /** Carries out an approved change. */
+  applyChange: (change: ChangeRecord, options: ExecutionOptions) => Promise<ExecutionResult>;
+  currentOf: (change: ChangeRecord) => Awaitable<CurrentFacts>;
+  /** Whether somebody else applies the card when its time has come. */
+  timedElsewhere?: (item: ApprovalItem) => boolean;
+}

@@ -1,0 +1,308 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test, type TestContext } from "node:test";
+import type { ExecutionResult, JsonValue } from "@plenvaro/contracts";
+import { applyRegularly, mandateHash, SqliteTxnStore } from "../src/index.ts";
+import { draft, MANDATE, openHouse, priceChange, staged, typesOf } from "./house.ts";
+
+function temporaryStore(t: TestContext): string {
+  const directory = mkdtempSync(join(tmpdir(), "plenvaro-txn-"));
+  t.after(() => rmSync(directory, { recursive: true, force: true }));
+  return join(directory, "txn.sqlite");
+}
+
+test("an approved draft leaves once, when it can no longer be taken back", async (t) => {
+  for (const [hold_until, waitMs] of [
+    [undefined, 30_000],
+    ["2026-03-02T10:05:00.000Z", 300_000],
+  ] as const) {
+    const dbPath = temporaryStore(t);
+    const first = openHouse({ store: new SqliteTxnStore({ dbPath }) });
+    const payload: JsonValue = { body: "It is on its way.", ...(hold_until && { hold_until }) };
+    const item = await first.approvals.create(draft({ payload }));
+    assert.equal((await first.decide(item, "ada")).state, "approved");
+    first.clock.advance(waitMs - 1);
+    assert.deepEqual(await first.executor.applyDue(), []);
+    assert.equal(first.approvals.get(item.id)?.state, "approved");
+    assert.equal(first.sent.length, 0);
+    first.runtime.store.close();
+
+    const second = openHouse({ store: new SqliteTxnStore({ dbPath }), clock: first.clock });
+    second.clock.advance(1);
+    const ended = await Promise.all([second.executor.applyDue(), second.executor.applyDue()]);
+    assert.deepEqual(
+      ended.flat().map(({ id, state }) => [id, state]),
+      [[item.id, "applied"]],
+    );
+    await second.executor.applyDue();
+    assert.equal(second.sent.length, 1);
+    second.runtime.store.close();
+  }
+});
+
+test("what somebody else times, and what no executor knows, is left to them", async () => {
+  const house = openHouse({ timedElsewhere: ({ title }) => title === "A post", policy: { cancel_window_sec: 0 } });
+  const post = await house.approvals.create(draft({ title: "A post" }));
+  const plan = await house.approvals.create(draft({ kind: "daily_plan" }));
+  for (const item of [post, plan]) await house.decide(item, "ada");
+  assert.deepEqual(await house.executor.applyDue(), []);
+  assert.equal(house.sent.length, 0);
+  await assert.rejects(house.executor.applyApproval(plan.id), { message: "daily_plan 无执行器（v1）" });
+  assert.equal((await house.executor.applyApproval(post.id)).state, "applied");
+  await assert.rejects(house.executor.applyApproval(post.id), { code: "not_approved" });
+});
+
+test("a message that a person sends by hand is not sent for them", async () => {
+  const house = openHouse();
+  const item = await house.approvals.create(draft({ payload: { body: "Hello", manual_send: true } }));
+  await house.decide(item, "ada");
+  const applied = await house.executor.applyApproval(item.id, { skip_cancel_window: true });
+  assert.deepEqual([applied.state, applied.apply?.outcome_ref?.type], ["applied", "manual_send"]);
+  assert.equal(house.sent.length, 0);
+});
+
+test("a change is not applied once its target, its mandate or its card differ from what was approved", async () => {
+  const facts = { mandate_hash: mandateHash(MANDATE), record_version: "7" };
+  const cases: [string, (house: ReturnType<typeof openHouse>, id: string) => void][] = [
+    ["mandate", () => (facts.mandate_hash = mandateHash({ caps: { max_change_pct: 1 } }))],
+    ["target", () => (facts.record_version = "8")],
+    [
+      "card",
+      ({ runtime: { store } }, id) => {
+        const item = store.getApproval(id);
+        if (item) store.putApproval({ ...item, payload: { ...(item.payload as object), after: { price: 1 } } });
+      },
+    ],
+  ];
+  for (const [name, alter] of cases) {
+    Object.assign(facts, { mandate_hash: mandateHash(MANDATE), record_version: "7" });
+    const house = openHouse({ currentOf: () => facts });
+    const { change, approval } = await staged(house);
+    await house.decide(approval, "ada");
+    alter(house, approval.id);
+    house.clock.advance(30_000);
+    await house.executor.applyDue();
+    assert.equal(house.carriedOut.length, 0, name);
+    assert.equal(house.approvals.get(approval.id)?.state, "apply_failed", name);
+    assert.equal(house.ledger.get(change.id)?.status, "failed", name);
+  }
+});
+
+test("a change is applied as it was edited, and only with the marker of an approval", async () => {
+  const house = openHouse();
+  const { change, approval } = await staged(house);
+  const forged = { item_id: approval.id, by: "ada", at: "2026-03-01T10:00:00.000Z" };
+  house.runtime.store.putChange({ ...change, status: "approved", approval: forged });
+  await assert.rejects(house.executor.apply(change.id), { code: "not_approved" });
+  house.runtime.store.putChange(change);
+
+  const edited_payload = { ...(approval.payload as object), after: { price: 105 } };
+  await house.decide(approval, "ada", { action: "approve_edited", edited_payload });
+  assert.equal((await house.executor.apply(change.id)).status, "approved");
+  assert.equal((await house.executor.apply(change.id, { skip_cancel_window: true })).status, "applied");
+  assert.deepEqual(house.carriedOut[0]?.after, { price: 105 });
+  assert.deepEqual(typesOf(house.events).slice(-2), ["change.applied", "approval.applied"]);
+  await assert.rejects(house.executor.reconcile(change.id, { status: "applied" }), {
+    message: "只有 unknown 需要对账（当前 applied）",
+  });
+});
+
+test("two houses over one file never work on one target at the same time", async (t) => {
+  const dbPath = temporaryStore(t);
+  const { promise: gate, resolve: open } = Promise.withResolvers<ExecutionResult>();
+  const { promise: reached, resolve: reach } = Promise.withResolvers<void>();
+  const a = openHouse({
+    store: new SqliteTxnStore({ dbPath }),
+    applyChange: () => {
+      reach();
+      return gate;
+    },
+  });
+  const b = openHouse({ store: new SqliteTxnStore({ dbPath }), clock: a.clock });
+  const { change, approval } = await staged(a);
+  await a.decide(approval, "ada");
+  const key = "variant:v1|set_price";
+  const applying = a.executor.apply(change.id, { skip_cancel_window: true });
+  await reached;
+  await assert.rejects(
+    b.executor.withApplyLock(key, async () => 0),
+    { code: "conflict", message: `同一目标正在施行中，请稍后再试：${key}` },
+  );
+  await b.executor.applyDue();
+  assert.equal(b.ledger.get(change.id)?.status, "applying");
+
+  a.clock.advance(120_000);
+  await b.executor.withApplyLock(key, async (token) => {
+    assert.equal(token, 2);
+    open({ status: "failed", error: { message: "too late" } });
+    await applying;
+    assert.equal(b.runtime.store.applyLockOf(key)?.token, 2);
+    assert.equal(b.ledger.get(change.id)?.status, "applying", "a result from before must not be booked");
+  });
+  await b.executor.applyDue();
+  assert.equal(b.ledger.get(change.id)?.status, "unknown");
+  for (const house of [a, b]) house.runtime.store.close();
+});
+
+test("a house doesn't give up what it is still sending", async () => {
+  const { promise: gate, resolve: open } = Promise.withResolvers<ExecutionResult>();
+  const { promise: reached, resolve: reach } = Promise.withResolvers<void>();
+  const house = openHouse({
+    deliver: () => {
+      reach();
+      return gate;
+    },
+  });
+  const item = await house.approvals.create(draft());
+  await house.decide(item, "ada");
+  house.clock.advance(30_000);
+  const sending = house.executor.applyDue();
+  await reached;
+  house.clock.advance(600_000);
+  assert.deepEqual(await house.executor.applyDue(), []);
+  assert.equal(house.approvals.get(item.id)?.state, "applying");
+  open({ status: "ok" });
+  assert.deepEqual(
+    (await sending).map(({ state, apply }) => [state, apply?.attempts.length]),
+    [["applied", 1]],
+  );
+});
+
+test("calls on one target run in turn, and one that fails doesn't stop the next", async () => {
+  const { executor } = openHouse();
+  const order: string[] = [];
+  const run = (name: string) =>
+    executor.withApplyLock("key", async (token) => {
+      order.push(`${name}${token} begins`);
+      await Promise.resolve();
+      order.push(`${name} ends`);
+      if (name === "a") throw new Error("a failed");
+    });
+  const [a, b] = await Promise.allSettled([run("a"), run("b")]);
+  assert.deepEqual([a?.status, b?.status], ["rejected", "fulfilled"]);
+  assert.deepEqual(order, ["a1 begins", "a ends", "b2 begins", "b ends"]);
+});
+
+test("an outcome that nobody knows waits for a person, and a failure can be tried again", async () => {
+  const results: (() => Promise<ExecutionResult>)[] = [
+    () => Promise.reject(new Error("connection lost")),
+    async () => ({ status: "failed", error: { message: "refused" } }),
+    async () => ({ status: "ok", execution_id: "ex_2" }),
+  ];
+  const house = openHouse({ applyChange: () => results.shift()?.() ?? Promise.reject(new Error("once too often")) });
+  const money = { amount: 20, currency: "EUR" };
+  const { change, approval } = await staged(house, { money });
+  const counter = house.ledger.get(change.id)?.reservation?.counter ?? "";
+  const held = (): number => house.runtime.store.heldAmount(counter);
+  await house.decide(approval, "ada");
+  await house.executor.apply(change.id, { skip_cancel_window: true });
+  assert.equal(house.ledger.get(change.id)?.status, "unknown");
+  await assert.rejects(house.approvals.retryApply(approval.id, "ada"), { code: "conflict", message: /先对账/ });
+  assert.equal(held(), 20);
+
+  await house.executor.reconcile(change.id, { status: "not_applied" });
+  assert.deepEqual([house.ledger.get(change.id)?.status, held()], ["failed", 0]);
+  house.clock.advance(30_000);
+  assert.equal((await house.approvals.retryApply(approval.id, "ada")).state, "apply_failed");
+  const applied = await house.approvals.retryApply(approval.id, "ada");
+  assert.deepEqual([applied.state, held()], ["applied", 20]);
+  assert.deepEqual(
+    applied.apply?.attempts.map(({ result, error }) => [result, error]),
+    [
+      ["unknown", "connection lost"],
+      ["failed", "对账确认未施行"],
+      ["failed", "refused"],
+      ["ok", undefined],
+    ],
+  );
+  await assert.rejects(house.approvals.retryApply(approval.id, "ada"), { message: "状态 applied 不可重试施行" });
+});
+
+test("an approved change can be cancelled inside its window only", async () => {
+  for (const [waitMs, isOpen] of [
+    [29_000, true],
+    [30_000, false],
+  ] as const) {
+    const house = openHouse();
+    const { change, approval } = await staged(house, { money: { amount: 5, currency: "EUR" } });
+    await house.decide(approval, "ada");
+    house.clock.advance(waitMs);
+    if (isOpen) {
+      const cancelled = await house.executor.cancel(change.id);
+      assert.deepEqual([cancelled.status, cancelled.reservation?.released], ["withdrawn", true]);
+      assert.equal(house.approvals.get(approval.id)?.state, "apply_failed");
+      assert.equal(house.events.at(-1)?.type, "change.withdrawn");
+      await assert.rejects(house.approvals.retryApply(approval.id, "ada"), { code: "conflict" });
+    } else await assert.rejects(house.executor.cancel(change.id), { message: "取消窗口已关闭" });
+  }
+});
+
+test("a reply that tells of changes waits for them, and fails with them", async () => {
+  const house = openHouse();
+  const { change, approval } = await staged(house);
+  const reply = await house.approvals.create(draft({ payload: { body: "Done!", child_change_ids: [change.id] } }));
+  await house.decide(reply, "ada");
+  house.clock.advance(30_000);
+  await house.executor.applyDue();
+  assert.equal(house.approvals.get(reply.id)?.state, "approved");
+  await house.decide(approval, "ada");
+  house.clock.advance(30_000);
+  await house.executor.applyDue();
+  assert.deepEqual([house.carriedOut.length, house.sent.length], [1, 1]);
+
+  const refused = await staged(house, { target: { type: "variant", id: "v2" } });
+  const promise = await house.approvals.create(
+    draft({ payload: { body: "Done!", child_change_ids: [refused.change.id] } }),
+  );
+  await house.decide(promise, "ada");
+  await house.decide(refused.approval, "ada", { action: "reject" });
+  house.clock.advance(30_000);
+  await house.executor.applyDue();
+  assert.equal(house.approvals.get(promise.id)?.state, "apply_failed");
+  assert.equal(house.sent.length, 1);
+});
+
+test("the changes of one target add up, and can't pass their limit unseen", async () => {
+  const mandate = { caps: { max_cumulative_pct: 25 } };
+  const house = openHouse({ currentOf: () => ({ mandate_hash: mandateHash(mandate) }) });
+  const prices = [
+    [100, 110],
+    [50, 45],
+    [0, 10],
+  ] as const;
+  for (const [from, to] of prices) {
+    const { change, approval } = await staged(house, {
+      mandate,
+      field: `tier ${from}`,
+      before: { price: from },
+      after: { price: to },
+    });
+    await house.decide(approval, "ada");
+    await house.executor.apply(change.id, { skip_cancel_window: true });
+  }
+  const now = house.clock.now();
+  assert.equal(house.ledger.cumulativePct(priceChange(), now), 20);
+  const [first] = house.ledger.list({ workspace_id: "w1" });
+  assert.equal(first && house.executor.cumulativePctExcluding(first, now), 10);
+
+  const over = await staged(house, { mandate, level: "L3" });
+  assert.deepEqual(over.approval.automation.mandate_check, { within: false, caps_hit: ["max_cumulative_pct"] });
+  assert.equal(over.approval.state, "pending");
+  await house.decide(over.approval, "ada");
+  const accepted = await house.executor.apply(over.change.id, { skip_cancel_window: true });
+  assert.deepEqual([accepted.status, accepted.guardrail.approved_exception], ["applied", true]);
+});
+
+test("what is due is applied without anybody asking, until that is ended", async () => {
+  const { promise: applied, resolve } = Promise.withResolvers<void>();
+  const house = openHouse({ eventSink: ({ type }) => type === "approval.applied" && resolve() });
+  const item = await house.approvals.create(draft());
+  const end = applyRegularly(house.executor, assert.ifError, 1);
+  await house.decide(item, "ada");
+  house.clock.advance(30_000);
+  await applied;
+  await end();
+  assert.equal(house.sent.length, 1);
+});

@@ -1,0 +1,164 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { ApprovalInput, ChangeInput, CreationContext, OutwardCheck } from "@plenvaro/contracts";
+import { draft, openHouse, staged, tokenOf, typesOf } from "./house.ts";
+
+const TAG = { tag_key: "mail.reply", confidence: 0.9, risk_flagged: false };
+const GATE = { auto_approved: true, confidence: 0.9, min_confidence: 0.8 };
+const CONFIDENT: CreationContext = { confident_reply: true, gates: ["grounding"] };
+
+function automation(over: object = {}): ApprovalInput["automation"] {
+  return { level_at_creation: "L2", mandate_check: { within: true, caps_hit: [] }, ...over };
+}
+
+test("a card is handed to its recipients, and told in order", async () => {
+  const house = openHouse();
+  const decision = { action: "approve_edited", by: "ada", edited_payload: "old" };
+  const claims = { automation: { ...automation(), auto_approved: true }, decision, state: "approved" };
+  const item = await house.approvals.create(draft(claims as never));
+  assert.deepEqual(typesOf(house.events), ["approval.created", "approval.routed", "approval.delivered"]);
+  assert.deepEqual([item.state, item.automation.auto_approved, item.decision], ["pending", false, undefined]);
+  assert.deepEqual(
+    house.runtime.store.eventIdsOf(item.id),
+    house.events.map(({ id }) => id),
+  );
+  assert.deepEqual(house.approvals.get(item.id)?.deliveries, item.deliveries);
+
+  const unaddressed = { ...draft().routing, recipients: [], rule: "scope_manager" };
+  const [recipient] = (await house.approvals.create(draft({ routing: unaddressed }))).routing.recipients;
+  assert.deepEqual(recipient, { person: "manager", via: "scope_manager" });
+});
+
+test("the mandate approves drafts that were found sound, and no others", async () => {
+  const gated: CreationContext = { autonomy_tag: TAG, autonomy_gate: GATE };
+  const cases: [string, Partial<ApprovalInput>, boolean][] = [
+    ["a confident reply", { context: CONFIDENT }, true],
+    ["no gate passed", { context: { ...CONFIDENT, gates: [] } }, false],
+    ["a tag that may", { context: gated }, true],
+    ["a risky tag", { context: { ...gated, autonomy_tag: { ...TAG, risk_flagged: true } } }, false],
+    ["too little confidence", { context: { ...gated, autonomy_gate: { ...GATE, confidence: 0.7 } } }, false],
+    ["level 1", { context: CONFIDENT, automation: automation({ level_at_creation: "L1" }) }, false],
+    ["nothing said about automation", { context: CONFIDENT, automation: undefined }, false],
+    ["outside the mandate", { context: CONFIDENT, automation: automation({ mandate_check: undefined }) }, false],
+    ["sent by hand", { context: CONFIDENT, payload: { body: "Hello", manual_send: true } }, false],
+    ["a password in the text", { context: gated, payload: { body: "password: hunter22" } }, false],
+    ["another kind", { context: CONFIDENT, kind: "daily_plan" }, false],
+  ];
+  for (const [name, over, isApproved] of cases) {
+    const house = openHouse();
+    const item = await house.approvals.create(draft({ automation: automation(), ...over }));
+    assert.equal(item.state, isApproved ? "applied" : "pending", name);
+    assert.equal(house.sent.length, isApproved ? 1 : 0, name);
+    assert.equal(house.approvals.undoable(item.id, "mandate"), undefined);
+  }
+  const flagged = openHouse({ outward: { check: () => ({ status: "flagged", hits: [] }), recheck: () => undefined } });
+  assert.equal(
+    (await flagged.approvals.create(draft({ automation: automation(), context: CONFIDENT }))).state,
+    "pending",
+  );
+  const sampled = openHouse({ policy: { sampling_share: 0.5 }, sampler: () => 0.4 });
+  const picked = await sampled.approvals.create(draft({ automation: automation(), context: CONFIDENT }));
+  assert.deepEqual([picked.state, picked.automation.sampling.selected], ["pending", true]);
+});
+
+test("the mandate approves changes of low risk that stay inside it", async () => {
+  const money = { amount: 60, currency: "EUR" };
+  const cases: [string, Partial<ChangeInput>, string, string[]][] = [
+    ["low risk", { level: "L2" }, "auto_approved", []],
+    ["level 1", { level: "L1" }, "pending", []],
+    ["medium risk", { level: "L2", risk_class: "medium" }, "pending", []],
+    ["money", { level: "L3", money }, "pending", []],
+    ["too great a step", { level: "L3", mandate: { caps: { max_change_pct: 5 } } }, "pending", ["max_change_pct"]],
+    [
+      "too much money",
+      { level: "L3", money, mandate: { caps: { max_daily_spend: 50 } } },
+      "pending",
+      ["max_daily_spend"],
+    ],
+    [
+      "too many things",
+      { level: "L3", after: [1, 2], mandate: { caps: {}, per_change_limits: { max_items: 1 } } },
+      "pending",
+      ["max_items"],
+    ],
+    ["too often", { level: "L3", mandate: { caps: {}, window: { max_count: 0 } } }, "pending", ["max_count"]],
+  ];
+  for (const [name, over, state, caps_hit] of cases) {
+    const house = openHouse();
+    const { approval, change } = await staged(house, over);
+    assert.equal(approval.state, state, name);
+    assert.deepEqual(approval.automation.mandate_check, { within: caps_hit.length === 0, caps_hit }, name);
+    assert.equal(change.approval_item_id, approval.id);
+    house.clock.advance(30_000);
+    await house.executor.applyDue();
+    assert.equal(house.carriedOut.length, state === "pending" ? 0 : 1, name);
+  }
+});
+
+test("a proposal that fails its checks is kept from everybody", async () => {
+  for (const payload of [
+    { body: "Use sk_live_abcdefghijklmnop1234" },
+    { body: { text: "Tomorrow, then" }, hold_until: "tomorrow" },
+  ]) {
+    const house = openHouse();
+    const item = await house.approvals.create(draft({ payload, automation: automation(), context: CONFIDENT }));
+    assert.deepEqual([item.state, item.deliveries], ["blocked", []]);
+    assert.equal(house.sent.length, 0);
+    const open = await house.approvals.create(draft());
+    await assert.rejects(house.approvals.amend(open.id, { payload }), { code: "invalid_input" });
+  }
+});
+
+test("the same proposal again is a new version of its open card", async () => {
+  const checks: OutwardCheck[] = [
+    { status: "clean", hits: [] },
+    { status: "flagged", hits: [] },
+  ];
+  const house = openHouse({ outward: { check: () => checks.shift(), recheck: () => undefined } });
+  const first = await house.approvals.create(draft({ dedupe_key: "dk" }));
+  await house.approvals.claim(first.id, "ada");
+  const second = await house.approvals.create(draft({ dedupe_key: "dk", title: "A better answer" }));
+  assert.deepEqual(
+    [second.id, second.revision, second.state, second.title],
+    [first.id, 2, "pending", "A better answer"],
+  );
+  assert.equal(second.outward_check?.status, "flagged");
+  assert.equal(second.routing.assignee, undefined);
+  assert.deepEqual(
+    second.deliveries.map(({ status }) => status),
+    ["expired", "sent"],
+  );
+  assert.notEqual(tokenOf(first, "ada"), tokenOf(second, "ada"));
+  assert.deepEqual(
+    house.runtime.store.revisionsOf(first.id).map(({ title }) => title),
+    ["An answer"],
+  );
+
+  await house.approvals.withdraw(first.id, "ada");
+  assert.notEqual((await house.approvals.create(draft({ dedupe_key: "dk" }))).id, first.id);
+});
+
+test("a change that is proposed anew lets go of what the old one held", async () => {
+  const house = openHouse();
+  const mandate = { caps: { max_daily_spend: 100 } };
+  const first = await staged(house, { mandate, money: { amount: 80, currency: "EUR" } });
+  const second = await staged(house, { mandate, money: { amount: 70, currency: "EUR" } });
+  assert.equal(second.approval.id, first.approval.id);
+  assert.equal(house.ledger.get(first.change.id)?.status, "superseded");
+  assert.deepEqual(second.approval.automation.mandate_check.caps_hit, []);
+  assert.equal(house.runtime.store.heldAmount(second.change.reservation?.counter ?? ""), 70);
+  assert.equal(house.ledger.dedupeFor(first.change), "dk_w1|staged_change|variant:v1|set_price|");
+
+  await house.approvals.expireNow(second.approval.id, "stale_review");
+  assert.equal(house.ledger.get(second.change.id)?.status, "expired");
+  assert.deepEqual(typesOf(house.events).slice(-2), ["change.expired", "approval.expired"]);
+});
+
+test("a failed write leaves no card and says nothing", async () => {
+  const house = openHouse();
+  house.runtime.store.putToken = () => {
+    throw new Error("disk full");
+  };
+  await assert.rejects(house.approvals.create(draft()), /disk full/);
+  assert.deepEqual([house.runtime.store.listApprovals(), house.events], [[], []]);
+});
