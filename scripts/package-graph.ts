@@ -1,11 +1,17 @@
 import { globSync, readFileSync } from "node:fs";
 import { isBuiltin } from "node:module";
 import { join, relative } from "node:path";
+import { PROFILE_TEMPLATES } from "../harness/kiv-app-boot/src/profile-catalogue.ts";
 import { repositoryRoot, type Workspace } from "./workspaces.ts";
 
 const IMPORT = /(?:\bfrom\s*|\bimport\s*\(\s*|^\s*import\s*)"([\w@][\w@./-]*)"/gm;
 /** Packages that are loaded on first use. */
 const LAZY_IMPORT = /\bcreateLazyRequire(?:<[^(]*>)?\(\s*"([\w@][\w@./-]*)"/gm;
+/** A bundle imports nothing itself: the harness loads what its rows name. */
+const PLUGIN_ROW = /^\s*(?:- )?name: "?(@[\w@./-]+)"?$/gm;
+/** The program loads the bundles of its default profiles by their names. */
+const PROGRAM = "@quorvane-ai/kiv";
+const DEFAULT_BUNDLES = [...PROFILE_TEMPLATES.values()].flatMap((template) => template.bundles);
 
 /** What is wrong with the imports between packages, a line each. */
 export function packageGraphFaults(packages: Workspace[]): string[] {
@@ -18,6 +24,8 @@ function declarationFaults({ directory, manifest }: Workspace): string[] {
   const sources = new Set([
     ...importedPackages(directory, "src/**/*.ts", IMPORT),
     ...importedPackages(directory, "src/**/*.ts", LAZY_IMPORT),
+    ...importedPackages(directory, "*.patch.yml", PLUGIN_ROW),
+    ...(own === PROGRAM ? DEFAULT_BUNDLES : []),
   ]);
   const tests = importedPackages(directory, "test/**/*.ts", IMPORT);
   const dependencies = new Set(Object.keys(manifest.dependencies ?? {}));

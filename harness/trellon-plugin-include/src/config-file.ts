@@ -41,14 +41,14 @@ export class ConfigFile {
   /**
    * Reads the file and tells whether its text changed. A file that can't be used leaves the last good rows in place.
    *
-   * @param taken Ids that rows without one must not get.
+   * @param taken Answers with the ids that rows without one must not get. Asked when the text is there.
    */
-  async read(taken: Iterable<string>): Promise<boolean> {
+  async read(taken: () => Iterable<string>): Promise<boolean> {
     const text = await this.attempt("read", () => readFile(this.filename, "utf8"));
     if (text === this.text) return false;
     const content = await this.attempt("parse", () => this.format.parse(text));
     const rows = await this.attempt("validate", () => checkRows(content));
-    this.rows = assignIds(rows, this.rows, taken);
+    this.rows = assignIds(rows, this.rows, taken());
     this.text = text;
     return true;
   }

@@ -26,12 +26,13 @@ function hasAlias(document: Document): boolean {
 
 function editNode(document: Document, node: unknown, before: unknown, after: unknown): Node {
   if (isSeq(node) && Array.isArray(before) && Array.isArray(after)) {
-    const items = node.items;
-    node.items = after.map((value) => {
-      const index = before.findIndex((candidate) => isSameItem(candidate, value));
-      return isDeepStrictEqual(before[index], value)
-        ? items[index]
-        : editNode(document, items[index], before[index], value);
+    const { items } = node;
+    const origins = originsOf(after, before);
+    node.items = after.map((value, position) => {
+      const origin = origins[position] ?? -1;
+      return isDeepStrictEqual(before[origin], value)
+        ? items[origin]
+        : editNode(document, items[origin], before[origin], value);
     });
     return node;
   }
@@ -50,9 +51,23 @@ function editNode(document: Document, node: unknown, before: unknown, after: unk
   return document.createNode(after);
 }
 
-function isSameItem(a: unknown, b: unknown): boolean {
-  if (isOrdinaryRecord(a) && isOrdinaryRecord(b) && a["id"] !== undefined) return a["id"] === b["id"];
-  return isDeepStrictEqual(a, b);
+/** For each new item the position of the old one that it continues. Patch lists may hold an id several times. */
+function originsOf(after: unknown[], before: unknown[]): (number | undefined)[] {
+  const free = new Set(before.keys());
+  const origins: (number | undefined)[] = after.map(() => undefined);
+  for (const isSame of [isDeepStrictEqual, hasSameId]) {
+    for (const [position, value] of after.entries()) {
+      const origin = origins[position] ?? free.values().find((candidate) => isSame(before[candidate], value));
+      if (origin === undefined) continue;
+      origins[position] = origin;
+      free.delete(origin);
+    }
+  }
+  return origins;
+}
+
+function hasSameId(a: unknown, b: unknown): boolean {
+  return isOrdinaryRecord(a) && isOrdinaryRecord(b) && a["id"] !== undefined && a["id"] === b["id"];
 }
 
 function isOrdinaryRecord(value: unknown): value is Record<string, unknown> {

@@ -1,6 +1,7 @@
 import { dirname, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import { watchFile } from "@quorvane-ai/kiv-util-fs";
 import { type Context, Service } from "@quorvane-ai/trellon";
 import {
   assignIds,
@@ -15,7 +16,6 @@ import { flatten, type JournalRecord } from "./journal.ts";
 import { applyPatches, type EntryPatch, identifyInserted, insertedBy } from "./patches.ts";
 import { Persistence } from "./persistence.ts";
 import { codeOf, StaleWriteError } from "./replace-file.ts";
-import { watchFile } from "./watch-file.ts";
 
 export interface IncludeConfig {
   /** A path or file URL, seen from the directory of the file that names it. */
@@ -41,8 +41,9 @@ export class Include extends EntryTree {
   /** The file's rows with the patches. */
   private patched: EntryRow[] = [];
   private readonly persistence: Persistence;
-  /** The latest list that the entries haven't been given yet. */
-  private pending: EntryRow[] | undefined;
+  /** The list that the entries follow, and whether they have been given it. */
+  private composed: EntryRow[] = [];
+  private isPending = false;
   private applying: Promise<void> | undefined;
   private isDisposed = false;
 
@@ -57,7 +58,7 @@ export class Include extends EntryTree {
     this.persistence = new Persistence(new ConfigFile(this.filename), {
       logger: ctx.logger,
       patches: () => this.patches,
-      takenIds: () => idsOf(insertedBy(this.patches)),
+      takenIds: () => this.ids(),
       onRead: () => void this.scheduleApply(),
     });
     ctx.baseUrl = pathToFileURL(`${dirname(this.filename)}/`).href;
@@ -83,22 +84,31 @@ export class Include extends EntryTree {
     persistence.assertSaved();
   }
 
+  /** Also those of entries that are about to come or go: the journal would take a new one for the old. */
+  override ids(): string[] {
+    const { file } = this.persistence;
+    const rows = [this.composed, file.rows ?? [], insertedBy(this.patches)].flatMap(idsOf);
+    return [...super.ids(), ...rows, ...this.persistence.journaled()];
+  }
+
   override commit(change: EntryChange): void {
-    this.persistence.record(change.id, this.recordOf(change));
+    // An entry that was taken out of the file may live on for a moment.
+    const isGone = change.previous !== undefined && !idsOf(this.composed).includes(change.id);
+    if (!isGone) this.persistence.record(change.id, this.recordOf(change));
     // A list that was composed before the change would undo it.
     void this.scheduleApply();
   }
 
   private async open(): Promise<void> {
     const { file } = this.persistence;
-    const taken = idsOf(insertedBy(this.patches));
+    const taken = (): string[] => this.ids();
     try {
       await file.read(taken);
     } catch (error) {
       if (!(error instanceof ConfigFileError) || codeOf(error.cause) !== "ENOENT") throw error;
       const { initial } = this.config;
       if (!initial) throw new Error(`config file not found: ${this.filename}`, { cause: error });
-      await file.create(assignIds(initial, [], taken)).catch((failure: unknown) => {
+      await file.create(assignIds(initial, [], taken())).catch((failure: unknown) => {
         // Another process was faster: its file is as good.
         if (!(failure instanceof StaleWriteError)) throw failure;
       });
@@ -118,7 +128,7 @@ export class Include extends EntryTree {
     const before = this.patched;
     this.config = config;
     this.enableLogs = this.isLogging(config);
-    this.patches = identifyInserted(config.patches ?? [], this.patches, idsOf(rows));
+    this.patches = identifyInserted(config.patches ?? [], this.patches, this.ids());
     this.persistence.yieldToPatches(before, applyPatches(rows, this.patches));
     return this.scheduleApply();
   }
@@ -128,15 +138,16 @@ export class Include extends EntryTree {
     const { rows } = this.persistence.file;
     if (this.isDisposed || !rows) return Promise.resolve();
     this.patched = applyPatches(rows, this.patches, (message) => this.ctx.logger.warn("%s", message));
-    this.pending = this.persistence.applyTo(this.patched);
+    this.composed = this.persistence.applyTo(this.patched);
+    this.isPending = true;
     return (this.applying ??= this.apply());
   }
 
   private async apply(): Promise<void> {
     try {
-      for (let rows = this.pending; rows; rows = this.pending) {
-        this.pending = undefined;
-        await this.root.update(rows);
+      while (this.isPending) {
+        this.isPending = false;
+        await this.root.update(this.composed);
       }
     } finally {
       this.applying = undefined;

@@ -1,4 +1,5 @@
 export { ConfigFileError, type ConfigFileStage } from "./config-file.ts";
+export { editYaml } from "./edit-yaml.ts";
 export { Include, Include as default, type IncludeConfig } from "./include.ts";
 export {
   type Accepts,

@@ -98,6 +98,8 @@ export function applyJournal(
       if (place) detach(place);
       continue;
     }
+    // The row has gone, perhaps with its group. Fields alone make no new one.
+    if (!place && !("name" in change.changes)) continue;
     const row = place?.row ?? ({ id } as EntryOptions);
     for (const [field, value] of Object.entries(change.changes)) {
       if (accepts(id, field)) setField(row, field, value);

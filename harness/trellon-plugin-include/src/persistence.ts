@@ -1,7 +1,7 @@
 import type { Logger } from "@quorvane-ai/trellon";
 import type { EntryRow } from "@quorvane-ai/trellon-plugin-loader";
 import type { ConfigFile } from "./config-file.ts";
-import { applyJournal, type Journal, type JournalRecord, record, remainder } from "./journal.ts";
+import { applyJournal, flatten, type Journal, type JournalRecord, type Place, record, remainder } from "./journal.ts";
 import { fileOwnership } from "./ownership.ts";
 import type { EntryPatch } from "./patches.ts";
 import { reconcile } from "./reconcile.ts";
@@ -12,7 +12,7 @@ export interface PersistenceHost {
   /** The patches in force. */
   patches(): EntryPatch[];
   /** Ids that rows of the file must not get. */
-  takenIds(): string[];
+  readonly takenIds: () => string[];
   /** Called when the file holds something new. */
   onRead(): void;
 }
@@ -42,6 +42,11 @@ export class Persistence {
     return this.journal.size;
   }
 
+  /** The ids of the entries whose changes the file doesn't hold. */
+  journaled(): string[] {
+    return [...this.writing.keys(), ...this.journal.keys()];
+  }
+
   record(id: string, change: JournalRecord): void {
     record(this.journal, id, change);
     this.requestWrite();
@@ -60,7 +65,19 @@ export class Persistence {
   /** The rows with all changes that the file doesn't hold. */
   applyTo(rows: EntryRow[]): EntryRow[] {
     const { warn } = this.host.logger;
-    return applyJournal(applyJournal(rows, this.writing, undefined, warn), this.journal, undefined, warn);
+    const composed = applyJournal(applyJournal(rows, this.writing, undefined, warn), this.journal, undefined, warn);
+    this.forgetMissingGroups(flatten(composed));
+    return composed;
+  }
+
+  /** What was put into a group that is gone went with it, and what was moved there stays where it is. */
+  private forgetMissingGroups(places: Map<string, Place>): void {
+    for (const [id, change] of this.journal) {
+      if (change.kind === "remove") continue;
+      const { parent, ...staying } = change;
+      if (!places.has(id)) this.journal.delete(id);
+      else if (parent != null && !places.has(parent)) this.journal.set(id, staying);
+    }
   }
 
   /** Lets new patches win over changes that were made to what they decide. */
@@ -122,7 +139,7 @@ export class Persistence {
   private async read(): Promise<void> {
     const { file, host } = this;
     const before = file.rows;
-    if (!(await file.read(host.takenIds()))) return;
+    if (!(await file.read(host.takenIds))) return;
     if (before && file.rows) {
       const owns = fileOwnership(file.rows, this.journal, host.patches());
       for (const { id, reason } of reconcile(this.journal, before, file.rows, owns)) {

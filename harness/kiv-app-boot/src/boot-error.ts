@@ -1,0 +1,21 @@
+import { HarnessError } from "@quorvane-ai/kiv-error";
+
+/** The harness can't start, or a profile can't be used, as it is. The message is meant for the terminal. */
+export class BootError extends HarnessError {
+  declare readonly code:
+    | "INVALID_PROFILE"
+    | "PROFILE_NOT_FOUND"
+    | "BUNDLE_NOT_FOUND"
+    | "INVALID_PATCHES"
+    | "INVALID_JSON"
+    | "INVALID_COMPATIBILITY"
+    | "RESERVED_VARIABLE";
+
+  constructor(message: string, code: BootError["code"], options?: ErrorOptions) {
+    super(`kiv: ${message}`, code, options);
+  }
+}
+
+export function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,85 @@
+export * from "./app-services.ts";
+export { formatActivationError, inactiveDiagnostic } from "./activation-errors.ts";
+export { barePackageName } from "./bare-package-name.ts";
+export { BootError } from "./boot-error.ts";
+export { type BundleLayer, bundlePatchFiles, resolveBundleDir, type SkippedBundle } from "./bundle.ts";
+export { assertBundlePlatform, type HostFacts, UnsupportedBundlePlatformError } from "./bundle-platform.ts";
+export { type ClosurePackage, dependencyClosure } from "./dependency-closure.ts";
+export { type PackageRecord, readPackage } from "./installed-packages.ts";
+export { loadLayeredEnv, readEnvLayer } from "./launch-layers.ts";
+export {
+  anchorInsertedPluginNames,
+  editPatchFile,
+  loadOptionalPatches,
+  loadOverlayPatches,
+  parsePatchList,
+} from "./patch-file.ts";
+export {
+  type CompatibilityIssue,
+  evaluatePluginCompatibility,
+  getKivRuntimeVersion,
+  pluginCompatibilityWarning,
+  unmetRequirements,
+} from "./plugin-compatibility.ts";
+export type { LocalizedText } from "./plugin-locales.ts";
+export { assertPackageOwned, manifestOf, type PackageManifest, resolvePluginResource } from "./plugin-manifest.ts";
+export { type PluginMeta, readPluginMeta } from "./plugin-meta.ts";
+export { PluginPackages, ResolutionRestartRequired } from "./plugin-packages.ts";
+export { DEFAULT_PROFILE_BUNDLES, PROFILE_TEMPLATES, type ProfileTemplate } from "./profile-catalogue.ts";
+export { prepareProfileEntries } from "./profile-entries.ts";
+export {
+  INSTALLED_PACKAGES_DIR,
+  INSTALLER_WORKSPACE_FILENAME,
+  PATCH_FILENAME,
+  PROFILE_COMPATIBILITY_FILENAME,
+  PROFILE_ROOT_CONFIG,
+  PROFILE_ROOT_FILENAME,
+  profileDirectory,
+} from "./profile-files.ts";
+export {
+  bundlesOf,
+  editProfileManifest,
+  type ProfileManifest,
+  readProfileManifest,
+  withBundles,
+} from "./profile-manifest.ts";
+export {
+  bundleLayers,
+  dumpLayers,
+  groupedDump,
+  type PatchContext,
+  profileLayers,
+  readProfilePatches,
+  rowIds,
+  TELEMETRY_DISABLED_VARIABLE,
+} from "./profile-patches.ts";
+export { type ProfilePlugin, type ProfilePlugins, readProfilePlugins } from "./profile-plugins.ts";
+export { initProfile, sanitizeProfile } from "./profile-setup.ts";
+export {
+  createProfile,
+  loadProfile,
+  loadProfileDirectory,
+  type Profile,
+  type ProfileContext,
+  type ProfileOptions,
+} from "./profile.ts";
+export { PROFILE_WORKER_ARGUMENTS, publishResolution } from "./resolution-hooks.ts";
+export { ResolutionRouter, type Route } from "./resolution-router.ts";
+export { hostResolvedInclude, mountRootInclude, ROOT_INCLUDE_ID } from "./root-include.ts";
+export {
+  computeLatestResolution,
+  createRuntimeResolution,
+  type LinkedRoot,
+  type ResolutionEntry,
+  type ResolutionSource,
+  type RuntimeResolution,
+} from "./runtime-resolution.ts";
+export { auditStartupEntries } from "./startup-audit.ts";
+export { captureStartupComposition, type PluginState, type StartupComposition } from "./startup-composition.ts";
+export { type StartupEntry, startupDiagnostic, StartupError } from "./startup-error.ts";
+export {
+  readProfileVersionExemptions,
+  setProfileVersionExemption,
+  validatePluginVersionExemption,
+  type VersionExemptions,
+} from "./version-exemptions.ts";

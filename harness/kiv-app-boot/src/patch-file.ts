@@ -1,0 +1,76 @@
+import { readFileSync } from "node:fs";
+import { dirname, isAbsolute, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import { withFileLock, writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
+import { editYaml, type EntryPatch } from "@quorvane-ai/trellon-plugin-include";
+import { entryListSchema, type EntryRow, isGroupRow } from "@quorvane-ai/trellon-plugin-loader";
+import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
+import { parse } from "yaml";
+import { BootError, reasonOf } from "./boot-error.ts";
+
+/** The patches of a file that somebody named: it has to exist. */
+export function loadOverlayPatches(file: string): EntryPatch[] {
+  const patches = loadOptionalPatches(file);
+  if (patches) return patches;
+  throw new BootError(`failed to read patches ${file}: there is no such file`, "INVALID_PATCHES");
+}
+
+/** The patches of a file, or nothing when there is none. */
+export function loadOptionalPatches(file: string): EntryPatch[] | undefined {
+  const text = readOptional(file);
+  return text === undefined ? undefined : anchorInsertedPluginNames(parsePatchList(file, text), file);
+}
+
+export function parsePatchList(file: string, content: string, label = "patches"): EntryPatch[] {
+  let list: unknown;
+  try {
+    list = parse(content, entryListSchema);
+  } catch (error) {
+    throw new BootError(`failed to parse ${label} ${file}: ${reasonOf(error)}`, "INVALID_PATCHES", { cause: error });
+  }
+  // A file with nothing but comments changes nothing.
+  if (list === null) return [];
+  if (!Array.isArray(list)) {
+    const message = `${label} ${file} must be a top-level YAML array of loader patch entries`;
+    throw new BootError(message, "INVALID_PATCHES");
+  }
+  for (const [index, patch] of list.entries()) {
+    if (isPlainRecord(patch)) continue;
+    const message = `${label} entry ${index + 1} in ${file} must be a mapping (a loader patch entry)`;
+    throw new BootError(message, "INVALID_PATCHES");
+  }
+  return list as EntryPatch[];
+}
+
+/** Makes the paths of inserted plugins independent of where the rows end up. */
+export function anchorInsertedPluginNames(patches: EntryPatch[], file: string): EntryPatch[] {
+  const anchor = (row: EntryRow): EntryRow => {
+    const isPath = typeof row.name === "string" && (isAbsolute(row.name) || /^\.\.?\//.test(row.name));
+    const name = isPath ? pathToFileURL(resolve(dirname(file), row.name)).href : row.name;
+    return isGroupRow(row) ? { ...row, name, config: row.config.map(anchor) } : { ...row, name };
+  };
+  return patches.map((patch) => (Array.isArray(patch.insert) ? { ...patch, insert: patch.insert.map(anchor) } : patch));
+}
+
+/** Changes a patch file, a missing one too. `change` gets what it holds at that moment; comments and layout stay. */
+export async function editPatchFile(file: string, change: (patches: EntryPatch[]) => EntryPatch[]): Promise<void> {
+  await withFileLock(file, async () => {
+    const text = readOptional(file) ?? "";
+    const before = parsePatchList(file, text);
+    const edited = editYaml(text, before, change(structuredClone(before)));
+    if (edited === undefined) {
+      const message = `${file} repeats values by YAML anchors, so it can't be changed safely: write them out first`;
+      throw new BootError(message, "INVALID_PATCHES");
+    }
+    if (edited !== text) await writeFileAtomic(file, edited, { mode: 0o600, dirMode: 0o700 });
+  });
+}
+
+function readOptional(file: string): string | undefined {
+  try {
+    return readFileSync(file, "utf8");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+    throw new BootError(`failed to read patches ${file}: ${reasonOf(error)}`, "INVALID_PATCHES", { cause: error });
+  }
+}

@@ -1,0 +1,35 @@
+import { join } from "node:path";
+import { bundlePatchFiles } from "./bundle.ts";
+import { readPackage } from "./installed-packages.ts";
+import { INSTALLED_PACKAGES_DIR } from "./profile-files.ts";
+import { bundlesOf, dependenciesOf, type ProfileManifest, readProfileManifest } from "./profile-manifest.ts";
+
+export interface ProfilePlugin {
+  readonly name: string;
+  /** The install spec, as long as the package isn't installed. */
+  readonly version: string;
+  readonly bundle: boolean;
+  /** Whether the profile selects it as a bundle. */
+  readonly enabled: boolean;
+}
+
+export interface ProfilePlugins {
+  readonly manifest: ProfileManifest;
+  readonly dependencies: readonly ProfilePlugin[];
+}
+
+/** The packages that were installed into a profile, in the order of its manifest. */
+export function readProfilePlugins(profileDir: string): ProfilePlugins {
+  const manifest = readProfileManifest(profileDir);
+  const selected = bundlesOf(manifest) ?? [];
+  const dependencies = Object.entries(dependenciesOf(manifest)).map(([name, spec]) => {
+    const installed = readPackage(join(profileDir, INSTALLED_PACKAGES_DIR, name), name);
+    return {
+      name,
+      version: installed?.version ?? String(spec),
+      bundle: bundlePatchFiles(installed?.manifest ?? {}) !== undefined,
+      enabled: selected.includes(name),
+    };
+  });
+  return { manifest, dependencies };
+}

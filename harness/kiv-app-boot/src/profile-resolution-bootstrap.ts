@@ -1,0 +1,4 @@
+// What worker threads begin with that load modules of a profile.
+import { inheritResolution } from "./resolution-hooks.ts";
+
+inheritResolution();

@@ -1,0 +1,150 @@
+import assert from "node:assert/strict";
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { dropRetiredBundles, normalizeShippedProfile, withBundles } from "../src/profile-manifest.ts";
+import { dumpLayers, profileLayers, readProfilePatches, rowIds } from "../src/profile-patches.ts";
+import { readProfilePlugins } from "../src/profile-plugins.ts";
+import { initProfile, removeLinkProjections, sanitizeProfile } from "../src/profile-setup.ts";
+import { loadProfile } from "../src/profile.ts";
+import { directoryWith } from "./temporary.ts";
+
+const bundle = (name: string, more: object = {}): object => ({
+  name,
+  version: "1.0.0",
+  kiv: { bundle: { patch: "rows.yml" } },
+  ...more,
+});
+
+test("a profile composes its bundles, its own patches, the home's and the command line's, in this order", async (t) => {
+  const directory = directoryWith(t, {
+    "install/package.json": { name: "install" },
+    "install/node_modules/shipped/package.json": bundle("shipped"),
+    "install/node_modules/shipped/rows.yml": "- insert: [{ id: a, name: ./a.ts, config: { from: bundle } }]",
+    "home/profiles/p/package.json": withBundles({}, ["shipped", "added", "windows-only"]),
+    "home/profiles/p/node_modules/shipped/package.json": bundle("shipped"),
+    "home/profiles/p/node_modules/added/package.json": bundle("added"),
+    "home/profiles/p/node_modules/added/rows.yml":
+      "- insert: [{ id: g, name: trellon:group, config: [{ id: session-telemetry, name: t }] }]",
+    "home/profiles/p/node_modules/windows-only/package.json": {
+      kiv: { bundle: { patch: "rows.yml", platforms: ["aix"] } },
+    },
+    "home/profiles/p/trellon.patch.yml": "- { id: a, config: { from: profile } }\n- { id: g, disabled: true }",
+    "home/trellon.patch.yml": "- { id: a, config: { from: home } }",
+  });
+  const home = join(directory, "home");
+  const anchor = join(directory, "install/package.json");
+  const profile = await loadProfile("p", anchor, home);
+  assert.deepEqual(profile.startedBundles, ["shipped", "added"]);
+  assert.match(profile.skippedBundles[0]?.reason ?? "", /^Bundle supports Host platforms aix; the KIV Host is running/);
+
+  const overlays = [{ label: "extra", patches: [{ id: "a", disabled: true }] }];
+  const context = { ...profile, overlays, telemetryDisabledEnv: "1" };
+  const patches = await readProfilePatches(context, profile);
+  assert.deepEqual(patches.slice(2), [
+    { id: "a", config: { from: "profile" } },
+    { id: "g", disabled: true },
+    { id: "a", config: { from: "home" } },
+    { id: "a", disabled: true },
+    { id: "session-telemetry", disabled: true },
+  ]);
+  assert.deepEqual([...rowIds(patches)], ["a", "g", "session-telemetry"]);
+  assert.equal(
+    dumpLayers(profileLayers({ ...context, telemetryDisabledEnv: "0" }, profile)),
+    `# == shipped, patched by ${profile.patchPath}, ${join(home, "trellon.patch.yml")}, extra
+- id: a
+  name: file://${directory}/install/node_modules/shipped/a.ts
+  config:
+    from: home
+  disabled: true
+# == added, patched by ${profile.patchPath}
+- id: g
+  name: trellon:group
+  config:
+    - id: session-telemetry
+      name: t
+  disabled: true
+`,
+  );
+});
+
+test("a profile that can't be used is refused with what to do", async (t) => {
+  const directory = directoryWith(t, {
+    "install/package.json": { name: "install" },
+    "profiles/list/package.json": [],
+    "profiles/null/package.json": "null",
+    "profiles/lost/package.json": withBundles({}, ["gone"]),
+    "profiles/map/package.json": {},
+    "profiles/map/trellon.patch.yml": "a: 1",
+    "profiles/number/package.json": {},
+    "profiles/number/trellon.patch.yml": "- 1",
+    "profiles/torn/package.json": {},
+    "profiles/torn/trellon.patch.yml": "- {",
+  });
+  const refusals: Record<string, RegExp> = {
+    "../up": /^kiv: "\.\.\/up" can't be the name of a profile/,
+    plugin: /^kiv: "plugin" can't be the name of a profile/,
+    none: /^kiv: profile "none" does not exist; create it with 'kiv plugin --profile none add <package>'$/,
+    list: /^kiv: profile manifest .*list.package\.json must hold a JSON object$/,
+    null: /^kiv: profile manifest .* must hold a JSON object$/,
+    lost: /^kiv: cannot resolve profile bundle "gone" from the kiv installation or .*; run 'kiv plugin --profile lost install'/,
+    map: /^kiv: patches .* must be a top-level YAML array of loader patch entries$/,
+    number: /^kiv: patches entry 1 in .* must be a mapping/,
+    torn: /^kiv: failed to parse patches /,
+  };
+  for (const [name, message] of Object.entries(refusals)) {
+    await assert.rejects(loadProfile(name, join(directory, "install/package.json"), directory), { message });
+  }
+});
+
+test("only selections that a person didn't make are brought up to date", () => {
+  const templates = new Map([["p", { bundles: ["new"] }]]);
+  const shipped = new Map([["p", [["a", "b"]]]]);
+  const normalize = (bundles: string[]): unknown =>
+    normalizeShippedProfile("p", withBundles({ other: 1 }, bundles), templates, shipped);
+  assert.deepEqual(normalize(["a", "b"]), withBundles({ other: 1 }, ["new"]));
+  assert.deepEqual(normalize(["b", "a"]), withBundles({ other: 1 }, ["b", "a"]));
+  const manifest = withBundles({}, ["a", "old", "b"]);
+  assert.deepEqual(dropRetiredBundles(manifest, new Set(["old"])), withBundles({}, ["a", "b"]));
+  assert.equal(dropRetiredBundles(manifest, new Set()), manifest);
+});
+
+test("a repair keeps the patches aside, and touches nothing when the manifest is broken", async (t) => {
+  t.mock.timers.enable({ apis: ["Date"], now: 7 });
+  const directory = directoryWith(t, { "p/package.json": { name: "mine" }, "bad/package.json": "{", "bad/x": "" });
+  const dir = join(directory, "p");
+  await initProfile(dir, []);
+  const patchPath = join(dir, "trellon.patch.yml");
+  assert.equal(await sanitizeProfile(dir, ["b"]), `${patchPath}.bak-7`);
+  await initProfile(dir, []);
+  assert.equal(await sanitizeProfile(dir, ["b"]), `${patchPath}.bak-7-1`);
+  assert.equal(await sanitizeProfile(dir, ["b"]), undefined);
+  assert.deepEqual(JSON.parse(readFileSync(join(dir, "package.json"), "utf8")), withBundles({ name: "mine" }, ["b"]));
+
+  await initProfile(join(directory, "bad"), []);
+  await assert.rejects(sanitizeProfile(join(directory, "bad"), []), { code: "INVALID_JSON" });
+  assert.ok(readdirSync(join(directory, "bad")).includes("trellon.patch.yml"));
+});
+
+test("links that an earlier harness placed are removed, and no others", (t) => {
+  const dir = directoryWith(t, { ".kiv-links/node_modules/@s/a/x": "", "node_modules/@s/x": "", "own/x": "" });
+  mkdirSync(join(dir, "node_modules/dir"));
+  symlinkSync("../../.kiv-links/node_modules/@s/a", join(dir, "node_modules/@s/a"));
+  symlinkSync("../own", join(dir, "node_modules/own"));
+  symlinkSync("../nowhere/x", join(dir, "node_modules/dangling"));
+  removeLinkProjections(dir);
+  assert.deepEqual(readdirSync(join(dir, "node_modules")), ["@s", "dangling", "dir", "own"]);
+  assert.equal(lstatSync(join(dir, "node_modules/@s/a"), { throwIfNoEntry: false }), undefined);
+  assert.ok(!existsSync(join(dir, ".kiv-links")));
+});
+
+test("the list of plugins tells what is installed and selected", (t) => {
+  const dir = directoryWith(t, {
+    "package.json": withBundles({ dependencies: { b: "^1.0.0", missing: "^2.0.0" } }, ["b"]),
+    "node_modules/b/package.json": bundle("b", { version: "1.4.0" }),
+  });
+  assert.deepEqual(readProfilePlugins(dir).dependencies, [
+    { name: "b", version: "1.4.0", bundle: true, enabled: true },
+    { name: "missing", version: "^2.0.0", bundle: false, enabled: false },
+  ]);
+});

@@ -1,0 +1,153 @@
+import assert from "node:assert/strict";
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdir, mkdtemp, readdir, readFile, realpath, rm, stat, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { test, type TestContext } from "node:test";
+
+const PROGRAM = join(import.meta.dirname, "../src/main.ts");
+
+interface Ending {
+  readonly status: number | string;
+  readonly stdout: string;
+  readonly stderr: string;
+}
+
+/** A harness home with a profile "small" that runs the plugins given, and a project beside it. */
+class Machine {
+  readonly home: string;
+  readonly project: string;
+  readonly profile: string;
+
+  private constructor(directory: string) {
+    this.home = join(directory, "home");
+    this.project = join(directory, "project");
+    this.profile = join(this.home, "profiles/small");
+  }
+
+  static async create(t: TestContext, rows: string, plugins: Readonly<Record<string, string>>): Promise<Machine> {
+    const directory = await realpath(await mkdtemp(join(tmpdir(), "kiv-program-")));
+    t.after(() => rm(directory, { recursive: true, force: true }));
+    const machine = new Machine(directory);
+    await mkdir(machine.project);
+    await mkdir(machine.profile, { recursive: true });
+    await writeFile(join(machine.profile, "package.json"), "{}");
+    await writeFile(join(machine.profile, "trellon.patch.yml"), rows);
+    for (const [name, source] of Object.entries(plugins)) await writeFile(join(machine.profile, name), source);
+    return machine;
+  }
+
+  start(args: string[], environment: NodeJS.ProcessEnv = {}): { child: ChildProcess; ending: Promise<Ending> } {
+    const child = spawn(process.execPath, [PROGRAM, ...args], {
+      cwd: this.project,
+      env: { ...process.env, KIV_HOME: this.home, ...environment },
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+    const finish = async (): Promise<Ending> => {
+      const exit = once(child, "exit") as Promise<[number | null, string | null]>;
+      const [stdout, stderr, [code, signal]] = await Promise.all([text(child.stdout), text(child.stderr), exit]);
+      return { status: code ?? signal ?? "", stdout, stderr };
+    };
+    return { child, ending: finish() };
+  }
+}
+
+const FRONT_ROW = "- insert: [{ id: front, name: ./front.mjs }]\n";
+
+test("a front end gets its arguments untouched, and its status becomes the program's", async (t) => {
+  const machine = await Machine.create(t, FRONT_ROW, {
+    "front.mjs": `export function apply(ctx) {
+      ctx.effect(() => ctx.get("appReady").onReady(() => {
+        process.stdout.write(JSON.stringify([ctx.get("appArgs"), ctx.get("profileContext").name, process.env.T_CITY]));
+        ctx.get("appExit")(5);
+      }));
+    }`,
+  });
+  await writeFile(join(machine.project, ".env"), "T_CITY=project\n");
+  await writeFile(join(machine.home, ".env"), "T_CITY=home\n");
+  const { status, stdout, stderr } = await machine.start(["small", "--json", "--", "-x"]).ending;
+  assert.deepEqual([status, stderr], [5, ""]);
+  assert.deepEqual(JSON.parse(stdout), [["--json", "--", "-x"], "small", "project"]);
+
+  await writeFile(join(machine.project, ".env"), "NODE_OPTIONS=--require=./evil.cjs\n");
+  const refused = await machine.start(["small"]).ending;
+  assert.equal(refused.status, 1);
+  assert.match(refused.stderr, /^kiv: .*\.env sets "NODE_OPTIONS", which only the launching environment may set.*\n$/);
+});
+
+test("a signal stops the plugins before the process ends with its status", async (t) => {
+  const machine = await Machine.create(t, FRONT_ROW, {
+    "front.mjs": `export function apply(ctx) {
+      const timer = setInterval(() => {}, 1000);
+      ctx.effect(() => () => { clearInterval(timer); process.stdout.write("stopped"); });
+      ctx.effect(() => ctx.get("appReady").onReady(() => process.stdout.write("ready ")));
+    }`,
+  });
+  const { child, ending } = machine.start(["small"]);
+  assert.ok(child.stdout);
+  await once(child.stdout, "data");
+  child.kill("SIGTERM");
+  const { status, stdout } = await ending;
+  assert.deepEqual([status, stdout], [143, "ready stopped"]);
+});
+
+test("a failure that reaches nobody is told once, and plugins are stopped before the process fails", async (t) => {
+  const machine = await Machine.create(t, FRONT_ROW, {
+    "front.mjs": `export function apply(ctx) {
+      ctx.effect(() => () => process.stdout.write("stopped"));
+      ctx.effect(() => ctx.get("appReady").onReady(() => {
+        Promise.reject(new Error("first"));
+        Promise.reject(new Error("second"));
+      }));
+    }`,
+  });
+  const { status, stdout, stderr } = await machine.start(["small"]).ending;
+  assert.deepEqual([status, stdout], [1, "stopped"]);
+  assert.match(stderr, /^kiv: fatal load failure: Error: first\n/);
+  assert.doesNotMatch(stderr, /second/);
+});
+
+test("a front end that can't start fails the program, with a report that holds no secret", async (t) => {
+  const secret = "sk-live-0123456789abcdef";
+  const machine = await Machine.create(
+    t,
+    `- insert:
+    - { id: vault, name: ./vault.mjs, isolate: { vault: true } }
+    - { id: leaky, name: ./leaky.mjs }
+    - { id: headless, name: ./front.mjs, config: { token: ${secret}, city: Bern } }
+`,
+    {
+      "vault.mjs": `export function apply(ctx) { ctx.provide("vault", {}); }`,
+      "leaky.mjs": `export function apply() { throw new Error("refused ${secret}"); }`,
+      // The schema library comes from the installation, since the profile has none.
+      "front.mjs": `import { Schema } from "@quorvane-ai/plaxen";
+        export const inject = ["vault"];
+        export const Config = Schema.object({ token: Schema.string().role("secret"), city: Schema.string() });
+        export function apply() {}`,
+    },
+  );
+  const { status, stderr } = await machine.start(["small"], { NO_T_CITY: "1" }).ending;
+  assert.equal(status, 1);
+  assert.equal(stderr.split("\n")[0], "kiv: startup failed: 1 required plugin did not activate");
+  assert.match(stderr, /^ {2}headless \(required\) {2}vault$/m);
+  const [name = ""] = await readdir(join(machine.home, "logs"));
+  const file = join(machine.home, "logs", name);
+  assert.ok(stderr.endsWith(`\nFull diagnostics: ${file}\n`));
+  assert.equal((await stat(file)).mode & 0o777, 0o600);
+  const report = await readFile(file, "utf8");
+  assert.match(report, /visibility: 'other-scope'/);
+  assert.match(report, /city: 'Bern'/);
+  assert.ok(!report.includes(secret) && !stderr.includes(secret));
+});
+
+test("two first starts in one home make one profile", async (t) => {
+  const machine = await Machine.create(t, "", {});
+  const dump = ["--from-default-profile", "headless", "--dump-default-config", "fresh"];
+  const endings = await Promise.all([machine.start(dump).ending, machine.start(dump).ending]);
+  for (const { status, stdout, stderr } of endings) {
+    assert.deepEqual([status, stderr], [0, ""]);
+    assert.match(stdout, /^# == @quorvane-ai\/kiv-bundle-headless\n- id: /);
+  }
+});
