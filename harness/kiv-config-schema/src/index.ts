@@ -1,0 +1,11 @@
+export { constant } from "./constant.ts";
+export { includePatches, metadata, validateMetadata } from "./entry-rows.ts";
+export type { JsonSchema, JsonSchemaObject, JsonType } from "./json-schema.ts";
+export { jsonValue } from "./json-value.ts";
+export { expressions, LOADER_EXPRESSION_SCHEMA } from "./loader-expression.ts";
+export { isNativeConfigSchema } from "./native-schema.ts";
+export { nullable } from "./nullable.ts";
+export { createPatternCheck, type PatternCheck } from "./pattern-check.ts";
+export { type ConfigProjector, createConfigProjector, type Projection } from "./projector.ts";
+export { type Diagnostic, entryListSchemaOf, type LoadPlugin, type SchemaDocument } from "./row-schemas.ts";
+export { validateVolatilePlacement } from "./volatile-placement.ts";

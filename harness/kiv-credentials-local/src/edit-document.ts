@@ -1,0 +1,44 @@
+import { type Document, isMap, type YAMLMap } from "yaml";
+import { openDocument } from "./read-yaml.ts";
+
+/** One change of a document. Without a value, the entry goes. */
+export interface EntryEdit {
+  readonly section: "refs" | "records";
+  readonly name: string;
+  readonly value?: unknown;
+}
+
+/** The text with one entry changed. Comments, order and form of everything else stay. */
+export function editDocument(text: string, { section, name, value }: EntryEdit, file: string): string {
+  const document = openDocument(text, file);
+  if (!isMap(document.contents) || document.contents.items.length === 0) {
+    document.contents = blockMap(document, { version: 1 }) as typeof document.contents;
+  }
+  const entries = sectionOf(document, section);
+  if (value === undefined) deleteEntry(entries, name);
+  else entries.set(name, typeof value === "string" ? value : blockMap(document, value));
+  // Long secrets stay on one line.
+  return document.toString({ lineWidth: 0 });
+}
+
+function sectionOf(document: Document, name: string): YAMLMap {
+  const section = document.get(name);
+  if (isMap(section) && section.items.length > 0) return section;
+  const added = blockMap(document, {});
+  document.set(name, added);
+  return added;
+}
+
+/** Values that occur twice are written twice: an edit of one must not change the other. */
+function blockMap(document: Document, value: unknown): YAMLMap {
+  return document.createNode(value, { aliasDuplicateObjects: false }) as YAMLMap;
+}
+
+/** The comment above the first entry counts as the section's own. It goes with the entry; a heading before it stays. */
+function deleteEntry(entries: YAMLMap, name: string): void {
+  const isFirst = String(entries.items[0]?.key) === name;
+  entries.delete(name);
+  if (!isFirst || entries.commentBefore == null) return;
+  const heading = entries.commentBefore.lastIndexOf("\n\n");
+  entries.commentBefore = heading < 0 ? null : entries.commentBefore.slice(0, heading + 1);
+}

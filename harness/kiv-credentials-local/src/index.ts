@@ -1,0 +1,1 @@
+export { LocalCredentialProvider, LocalCredentialProvider as default } from "./provider.ts";

@@ -1,0 +1,77 @@
+import type { Agent, ModelSelection } from "@quorvane-ai/kiv-agent";
+import { ReasoningEffortId } from "@quorvane-ai/kiv-brand";
+import { createUserMessage } from "@quorvane-ai/kiv-llm";
+import type { SessionId } from "@quorvane-ai/kiv-session";
+import type { Context } from "@quorvane-ai/trellon";
+import { assertAdoptable } from "./adoption.ts";
+import type { Task } from "./command-line.ts";
+import type { HeadlessConfig } from "./config.ts";
+import { streamReasoning } from "./reasoning-echo.ts";
+import { noteRetries } from "./retry-notes.ts";
+import { type RunSummary, summarize } from "./run-summary.ts";
+
+const DEFAULT_ROUTE = { provider: "quorvane-official", model: "quorvane-1" };
+
+export interface RunSite {
+  readonly ctx: Context;
+  readonly config: HeadlessConfig;
+  readonly stderr: Pick<NodeJS.WritableStream, "write">;
+  /** Fires when the process is asked to end. */
+  readonly signal: AbortSignal;
+}
+
+/** Has an agent answer a prompt. When it settles, the session's log is on the disk. */
+export async function runTask(site: RunSite, task: Task, newSession: SessionId): Promise<RunSummary> {
+  const { ctx, stderr } = site;
+  const agent = await openAgent(site, task.session, newSession);
+  stderr.write(`kiv: session ${agent.id}\n`);
+  // Registered after the agent, so that it comes before the agent's own end, which would be taken for the cause.
+  const letFinish = ctx.fiber.collect(() => agent.cancel({ kind: "user" }));
+  const stops = [streamReasoning(ctx, agent, stderr), noteRetries(ctx, agent, stderr)];
+  const firstSeq = agent.session.seq;
+  agent.followup(createUserMessage({ content: [{ type: "text", text: task.prompt }], source: { kind: "user" } }));
+  await agent.whenIdle();
+  letFinish();
+  // At once, because an agent that is being ended lets its session go. Its end would only log a failure.
+  await ctx.sessions.flush(agent.session);
+  await Promise.all(stops.map((stop) => stop()));
+  return summarize(agent.session, firstSeq);
+}
+
+async function openAgent(
+  { ctx, config, signal }: RunSite,
+  stored: SessionId | undefined,
+  newSession: SessionId,
+): Promise<Agent> {
+  const cwd = process.cwd();
+  const selection = selectionOf(config);
+  const agentOptions = { ...selection, ...(config.maxTokens && { maxTokens: config.maxTokens }) };
+  if (stored === undefined) {
+    return (await ctx.agents.create({ sessionId: newSession, meta: { cwd }, agentOptions, signal })).agent;
+  }
+
+  await checkStored(ctx, stored, cwd, signal);
+  const { agent } = await ctx.agents.resume({ resumeSessionId: stored, agentOptions, signal });
+  // Otherwise a session whose model turned out not to exist could never be gone on with.
+  if (config.provider || config.model) agent.model.select(selection);
+  return agent;
+}
+
+/** Looks at the log before anybody writes to it: a session that is refused stays as it is. */
+async function checkStored(ctx: Context, id: SessionId, cwd: string, signal: AbortSignal): Promise<void> {
+  const log = await ctx.sessionPersistence.open(id, "read", { signal });
+  try {
+    const { events } = await log.read(0, undefined, { signal });
+    assertAdoptable(log.header, events, id, cwd);
+  } finally {
+    await log.close();
+  }
+}
+
+function selectionOf({ provider, model, reasoningEffort }: HeadlessConfig): ModelSelection {
+  return {
+    provider: provider || DEFAULT_ROUTE.provider,
+    model: model || DEFAULT_ROUTE.model,
+    ...(reasoningEffort && { reasoningEffort: ReasoningEffortId(reasoningEffort) }),
+  };
+}

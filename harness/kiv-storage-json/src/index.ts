@@ -1,0 +1,2 @@
+export { JsonStorageBackend } from "./json-backend.ts";
+export { apply, Config, inject, name } from "./plugin.ts";

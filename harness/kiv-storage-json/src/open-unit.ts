@@ -1,0 +1,46 @@
+import type { StorageUnit, UnitChange } from "@quorvane-ai/kiv-storage";
+import type { JsonValue } from "@quorvane-ai/kiv-util-values";
+import type { UnitState } from "./unit-state.ts";
+
+/** How the files of a unit are read and written. */
+export interface UnitFiles {
+  load(): Promise<UnitState>;
+  /** Makes the changes durable, and returns the state that the unit has with them. */
+  store(state: UnitState, changes: readonly UnitChange[]): Promise<UnitState>;
+}
+
+export class OpenUnit implements StorageUnit {
+  private readonly files: UnitFiles;
+  private readonly closed: (unit: OpenUnit) => void;
+  private state: UnitState;
+  private lastWrite: Promise<unknown> = Promise.resolve();
+
+  constructor(files: UnitFiles, state: UnitState, closed: (unit: OpenUnit) => void) {
+    this.files = files;
+    this.state = state;
+    this.closed = closed;
+  }
+
+  get global(): JsonValue | null {
+    return this.state.global;
+  }
+
+  records(table: string): ReadonlyMap<string, JsonValue> {
+    const records = this.state.tables.get(table);
+    if (records === undefined) throw new Error(`the unit has no table "${table}"`);
+    return records;
+  }
+
+  write(changes: readonly UnitChange[]): Promise<void> {
+    const writing = this.files.store(this.state, changes).then((state) => {
+      this.state = state;
+    });
+    this.lastWrite = writing.catch(() => undefined);
+    return writing;
+  }
+
+  async close(): Promise<void> {
+    await this.lastWrite;
+    this.closed(this);
+  }
+}

@@ -1,0 +1,41 @@
+import { StorageError, type UnitDescriptor } from "@quorvane-ai/kiv-storage";
+import { withFileLock, writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
+import type { UnitFiles } from "./open-unit.ts";
+import { PRIVATE } from "./private-files.ts";
+import { readText } from "./read-text.ts";
+import { parseUnit, serialize } from "./unit-document.ts";
+import { applyChanges, copyOf, emptyState, type UnitState } from "./unit-state.ts";
+
+/** Keeps a unit in one file, which is always written whole. */
+export function singleFile(descriptor: UnitDescriptor, path: string): UnitFiles {
+  /** What the file held when it was last read or written. */
+  let known: string | undefined;
+
+  const read = (text: string | undefined): UnitState => {
+    if (text === undefined) return emptyState(descriptor);
+    const unit = parseUnit(text, descriptor);
+    if ("problem" in unit) {
+      throw new StorageError("malformed-medium", `${path} ${unit.problem}; repair the file or move it away`);
+    }
+    return unit;
+  };
+
+  return {
+    async load() {
+      known = await readText(path);
+      return read(known);
+    },
+
+    store: (state, changes) =>
+      withFileLock(path, async () => {
+        const current = await readText(path);
+        // Another process may have written since.
+        const next = current === known ? copyOf(state) : read(current);
+        applyChanges(next, changes);
+        const text = serialize(descriptor, next);
+        await writeFileAtomic(path, text, PRIVATE);
+        known = text;
+        return next;
+      }),
+  };
+}
