@@ -5,7 +5,6 @@ import { headerLineIn } from "./log-text.ts";
 import { decompressFrame, zstdFrameEnd } from "./zstd-frames.ts";
 
 const LINE_FEED = 10;
-const NOTHING = Buffer.alloc(0);
 /** One for all: nothing else runs while a line is being read. */
 const chunk = Buffer.alloc(8192);
 
@@ -21,14 +20,10 @@ export function readFirstLine(path: string, compression: Compression): FirstLine
   const file = openSync(path, "r");
   try {
     const revision = fileRevision(fstatSync(file, { bigint: true }));
-    for (let earlier = NOTHING; ;) {
-      const length = readSync(file, chunk);
-      if (length === 0) return { line: undefined, revision };
-      const latest = chunk.subarray(0, length);
-      const bytes = earlier.length === 0 ? latest : Buffer.concat([earlier, latest]);
-      const line = find(bytes);
-      if (line !== undefined) return { line, revision };
-      earlier = Buffer.from(bytes);
+    for (let buffer = chunk; ; buffer = Buffer.alloc(2 * buffer.length)) {
+      const length = readSync(file, buffer, 0, buffer.length, 0);
+      const line = find(buffer.subarray(0, length));
+      if (line !== undefined || length < buffer.length) return { line, revision };
     }
   } finally {
     closeSync(file);

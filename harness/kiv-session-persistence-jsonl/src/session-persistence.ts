@@ -27,7 +27,7 @@ import { ReadHandle } from "./read-handle.ts";
 import { assertRootCompression } from "./root-compression.ts";
 import { SessionWriters } from "./session-writers.ts";
 import type { StoredLog } from "./stored-log.ts";
-import { listStoredSessions, snapshotOf } from "./stored-sessions.ts";
+import { snapshotOf, StoredSessions } from "./stored-sessions.ts";
 import { WriteHandle } from "./write-handle.ts";
 
 const NAME = "session-persistence-jsonl";
@@ -48,6 +48,7 @@ export class JsonlSessionPersistence extends Service implements SessionPersisten
   private readonly tree: LogTree;
   private readonly listConcurrency: number;
   private readonly reader: LogReader;
+  private readonly stored: StoredSessions;
   private readonly writers: SessionWriters;
 
   constructor(ctx: Context, { root, compression, listConcurrency }: Resolved<typeof JsonlSessionPersistence.Config>) {
@@ -60,6 +61,7 @@ export class JsonlSessionPersistence extends Service implements SessionPersisten
     assertUsableRoot(this.tree.root);
     this.listConcurrency = listConcurrency;
     this.reader = new LogReader(this.tree);
+    this.stored = new StoredSessions(this.tree);
     this.writers = new SessionWriters(ctx, NAME);
   }
 
@@ -110,7 +112,7 @@ export class JsonlSessionPersistence extends Service implements SessionPersisten
     // Taken first: a session whose log is made meanwhile must be in one of the lists, and may be in both.
     const unstored = this.writers.unstored();
     await assertRootCompression(this.tree);
-    const stored = await listStoredSessions(this.tree, this.listConcurrency, signal);
+    const stored = await this.stored.list(this.listConcurrency, signal);
     const ids = new Set(stored.map(({ header }) => header.id));
     return [...stored, ...unstored.filter(({ header }) => !ids.has(header.id))];
   }

@@ -63,7 +63,7 @@ export class SessionWriters {
     };
     this.stops = [
       this.root.on("session/event", (session) => void follow(session)),
-      this.root.on("session/flush", (session) => follow(session)?.flush()),
+      this.root.on("session/flush", (session) => follow(session)?.flush() ?? false),
     ];
   }
 }

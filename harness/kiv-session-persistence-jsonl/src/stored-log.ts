@@ -7,6 +7,7 @@ import {
   SessionPersistenceCorruptionError,
   validateStoredEvents,
 } from "@quorvane-ai/kiv-session";
+import type { StoredEvent } from "@quorvane-ai/kiv-session-format";
 import { sessionFormatCatalog } from "@quorvane-ai/kiv-session-format-catalog";
 import type { Compression } from "./generation-name.ts";
 import { parseHeaderLine } from "./header-line.ts";
@@ -42,7 +43,7 @@ export function decodeLog(bytes: Buffer, id: SessionId, path: string, compressio
     return {
       header,
       inheritedEventCount: SessionLogOffset(inheritedEventCount),
-      events: validateStoredEvents(header, events, locationOf(path)),
+      events: acceptedEvents(header, events, path),
       state: { soundBytes: end, tornBytes: bytes.length - end },
     };
   } catch (cause) {
@@ -50,6 +51,16 @@ export function decodeLog(bytes: Buffer, id: SessionId, path: string, compressio
       throw cause;
     const fault = `stored log is corrupt: ${String(cause)}`;
     throw new SessionPersistenceCorruptionError(`session "${id}": ${fault} (raw log: ${path})`, { cause });
+  }
+}
+
+function acceptedEvents(header: SessionHeader, events: StoredEvent[], path: string): readonly SessionEvent[] {
+  try {
+    return validateStoredEvents(header, events, locationOf(path));
+  } catch (error) {
+    // Only this store knows which file that is.
+    if (Error.isError(error)) error.message += ` (raw log: ${path})`;
+    throw error;
   }
 }
 

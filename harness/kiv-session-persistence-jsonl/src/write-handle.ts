@@ -90,17 +90,15 @@ export class WriteHandle extends ReadHandle implements SessionWriteHandle {
 
   private async end(): Promise<void> {
     const failures: unknown[] = [];
-    const attempt = async (step: () => unknown): Promise<void> => {
-      try {
-        await step();
-      } catch (error) {
-        failures.push(error);
-      }
-    };
-    await attempt(() => this.inTurn(() => this.storeLive()));
+    await this.inTurn(() => this.storeLive()).catch((error: unknown) => failures.push(error));
+    // From here on, all at once: nobody may meet a handle that is half closed.
     this.isReleased = true;
     clearTimeout(this.timer);
-    await attempt(() => this.owned?.lock.release());
+    try {
+      this.owned?.lock.release();
+    } catch (error) {
+      failures.push(error);
+    }
     this.parts.closed();
     if (failures.length === 1) throw failures[0];
     if (failures.length > 1) {

@@ -50,6 +50,9 @@ test("what was flushed can be read by another process, and not written", async (
   startTurn(session);
   startTurn(session);
   assert.equal(await harness.ctx.sessions.flush(session), true);
+  const unstored = harness.ctx.sessions.prepare(SessionId("unstored"));
+  await harness.ctx.sessions.publish(unstored);
+  assert.equal(await harness.ctx.sessions.flush(unstored), false);
   const other = startWriter(harness.root);
   const errors = text(other.stderr);
   assert.equal(await text(other.stdout), "read 2\n");

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { appendFile, mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import {
@@ -115,6 +115,11 @@ test("a damaged log is refused with its place, and doesn't keep others from bein
       `${header.replace("sound", "gap")}\n${row.replace('"seq":0', '"seq":1')}\n`,
       /stored log is corrupt: .*seq 1/,
     ],
+    [
+      "unfit",
+      `${header.replace("sound", "unfit")}\n${row.replace('"turn":1', '"turn":0')}\n`,
+      /failed validation: .*invalid data\.turn \(raw log: .*unfit.v4\.jsonl\)/,
+    ],
   ];
   for (const [name, content] of cases) {
     await mkdir(dirname(logFileOf(root, name)));
@@ -127,7 +132,35 @@ test("a damaged log is refused with its place, and doesn't keep others from bein
     });
   }
   const listed = await ctx.sessionPersistence.list();
-  assert.deepEqual(listed.map((session) => session.header.id).sort(), ["gap", "sound"]);
+  assert.deepEqual(listed.map((session) => session.header.id).sort(), ["gap", "sound", "unfit"]);
+});
+
+test("a list shows what has changed since the last one", async (t) => {
+  await using harness = await startHarness();
+  const { sessionPersistence } = harness.ctx;
+  for (const name of ["same", "longer", "renewed", "gone"]) {
+    const handle = await sessionPersistence.create(headerOf(name));
+    await handle.append(turns(1));
+    await handle.close();
+  }
+  const directoryOf = (name: string): string => dirname(logFileOf(harness.root, name));
+  // What the first list has seen is old, so that the second one may trust it.
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 60_000 });
+  const before = new Map((await sessionPersistence.list()).map((session) => [session.header.id, session]));
+  const { ctimeMs } = await stat(directoryOf("gone"));
+  while ((await stat(harness.root)).ctimeMs <= ctimeMs)
+    await rm(await mkdtemp(join(harness.root, "tick-")), { recursive: true });
+
+  const writer = await sessionPersistence.open(SessionId("longer"), "write");
+  await writer.append(turns(1, 1));
+  await writer.close();
+  await writeFile(join(directoryOf("renewed"), "v5.jsonl"), '{"type":"session","version":5}\n');
+  await rm(directoryOf("gone"), { recursive: true });
+  const after = new Map((await sessionPersistence.list()).map((session) => [session.header.id, session]));
+  assert.deepEqual([...after.keys()].sort(), ["longer", "same"]);
+  assert.equal(after.get(SessionId("same")), before.get(SessionId("same")));
+  assert.deepEqual(after.get(SessionId("longer")), await sessionPersistence.stat(SessionId("longer")));
+  assert.notEqual(after.get(SessionId("longer"))?.revision, before.get(SessionId("longer"))?.revision);
 });
 
 test("what the store can't work beside stops it, and is named", async () => {

@@ -67,7 +67,7 @@ export class SessionCorpus {
     const readInTurn = async (): Promise<void> => {
       for (const [place, sessionId] of waiting) outcomes[place] = await this.settle(sessionId, read, signal);
     };
-    await Promise.all(Array.from({ length: this.readConcurrency }, readInTurn));
+    await Promise.all(Array.from({ length: Math.min(this.readConcurrency, sessionIds.length) }, readInTurn));
     return outcomes;
   }
 

@@ -13,7 +13,7 @@ import {
 } from "@quorvane-ai/kiv-session";
 import { JsonlSessionPersistence } from "@quorvane-ai/kiv-session-persistence-jsonl";
 import { SessionProjectionRegistry } from "@quorvane-ai/kiv-session-projection";
-import { SessionQueryEngine } from "@quorvane-ai/kiv-session-query";
+import { type SessionQueryConfig, SessionQueryEngine } from "@quorvane-ai/kiv-session-query";
 import { Context, type Fiber } from "@quorvane-ai/trellon";
 
 export interface Corpus extends AsyncDisposable {
@@ -31,7 +31,7 @@ export interface LiveSession {
   readonly end: () => Promise<void>;
 }
 
-export async function startCorpus(config: { readonly preparedSessionCacheSize?: number } = {}): Promise<Corpus> {
+export async function startCorpus(config: Partial<SessionQueryConfig> = {}): Promise<Corpus> {
   const ctx = new Context();
   const root = mkdtempSync(join(tmpdir(), "kiv-query-"));
   await ctx.plugin(SessionStore);

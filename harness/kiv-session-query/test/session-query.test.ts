@@ -167,7 +167,7 @@ test("a session's family is found, however deep, and even if it bites its tail",
 });
 
 test("titles are read one by one: a damaged session keeps none from the others", async () => {
-  await using corpus = await startCorpus();
+  await using corpus = await startCorpus({ persistedReadConcurrency: Number.MAX_SAFE_INTEGER });
   const { ctx, query } = corpus;
   const ids = [
     await corpus.store("titled", {}, [titled("first"), titled("second")]),

@@ -34,8 +34,9 @@ export function adoptSeedEvent(candidate: unknown, index: number): SessionEvent 
 
 /** Freezes an event that passed all checks. */
 export function sealEvent(event: UncheckedEvent): SessionEvent {
+  freezeJson(event);
   adopted.add(event);
-  return freezeJson(event) as unknown as SessionEvent;
+  return event as unknown as SessionEvent;
 }
 
 /** Checks one of the events that a new session is to begin with. */

@@ -66,7 +66,7 @@ export type {
   TurnEndReason,
 } from "./session-events.ts";
 export { SessionPreparation, type SessionPreparationOptions } from "./session-preparation.ts";
-export { type PrepareOptions, SessionStore } from "./session-store.ts";
+export { type PrepareOptions, SessionStore, SessionStore as default } from "./session-store.ts";
 export { Session } from "./session.ts";
 export { materializeCreateHeader, sessionFormatVersionRefusal, validateStoredEvents } from "./stored-events.ts";
 export { surfaceOpOf, validateSurfaceMetadata } from "./surface-op.ts";

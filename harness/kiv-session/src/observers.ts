@@ -11,7 +11,10 @@ declare module "@quorvane-ai/trellon" {
     "session/created"(session: Session): unknown;
     /** An event was committed. Listeners can't append to the same session before `append` has returned. */
     "session/event"(session: Session, event: SessionEvent): unknown;
-    /** Whoever stores the session makes all its events durable. Only `sessions.flush` dispatches this. */
+    /**
+     * Whoever stores the session makes all its events durable. Others answer `false`. Only `sessions.flush` dispatches
+     * this.
+     */
     "session/flush"(session: Session): unknown;
     /** A session has left the store. */
     "session/disposed"(session: Session): unknown;
@@ -50,11 +53,16 @@ export function invokeContainedSessionObservers(
   }
 }
 
-/** Starts all listeners and waits until all have settled. Fails with what the first of the failing ones failed with. */
-export async function settleSessionObservers(observers: readonly SessionObserver[], session: Session): Promise<void> {
+/** The answers of all listeners. Waits until all have settled, and fails with what the first failing one failed with. */
+export async function settleSessionObservers(
+  observers: readonly SessionObserver[],
+  session: Session,
+): Promise<unknown[]> {
   const outcomes = await Promise.allSettled(observers.map(async (observer) => observer(session)));
-  const failed = outcomes.find((outcome) => outcome.status === "rejected");
-  if (failed !== undefined) throw failed.reason;
+  return outcomes.map((outcome) => {
+    if (outcome.status === "rejected") throw outcome.reason;
+    return outcome.value;
+  });
 }
 
 function isPromiseLike(value: unknown): value is PromiseLike<unknown> {

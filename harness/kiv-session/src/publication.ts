@@ -70,9 +70,8 @@ export class Publication {
   }
 
   async flush(session: Session): Promise<boolean> {
-    const observers = this.observersOf("session/flush", session);
-    await settleSessionObservers(observers, session);
-    return observers.length > 0;
+    const answers = await settleSessionObservers(this.observersOf("session/flush", session), session);
+    return answers.some((answer) => answer !== false);
   }
 
   /** Ends the session's life in the store: at once, or when what is being told has been told. */

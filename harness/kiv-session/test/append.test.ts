@@ -86,10 +86,13 @@ test("an event belongs to the log alone", async () => {
 
 test("a log takes nothing that would keep it from being opened again", async () => {
   const session = await publishNew((await startStore()).sessions);
+  let nested: object = {};
+  for (let depth = 0; depth < 5000; depth += 1) nested = { nested };
   const cases: [string, unknown, RegExp][] = [
     ["turn/start", { turn: Number.NaN }, /^Error: session event "turn\/start" carries non-JSON-serializable data$/],
     ["turn/start", { turn: 1, when: new Date() }, /carries non-JSON-serializable data/],
     ["turn/start", {}, /has invalid data\.turn/],
+    ["feedback/record", nested, /nested more than 1000 levels deep/],
     ["x/y", {}, /is of no known type/],
     ["plugin:p/r", {}, /is of no known type/],
     ["user/message", userMessage("a"), /requires a surfaceOp marker/],
