@@ -1,6 +1,6 @@
-import { constants } from "node:fs";
 import { type FileHandle, open } from "node:fs/promises";
 import { assertNotAborted, isOsError } from "./failures.ts";
+import { READ_FLAGS } from "./read-file.ts";
 import { withLfEndings } from "./text-content.ts";
 
 export const DEFAULT_DIFF_BASIS_BYTES = 1024 * 1024;
@@ -20,8 +20,7 @@ export async function readTextForDiff(path: string, options: DiffBasisOptions): 
   const { verb, signal } = options;
   assertNotAborted(verb, signal);
   try {
-    // Not to wait for a writer, should a pipe have taken the file's place.
-    const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+    const file = await open(path, READ_FLAGS);
     const bytes = await readUnchanged(file, options).finally(() => file.close());
     assertNotAborted(verb, signal);
     return bytes === null || bytes.includes(0) ? null : textOf(bytes);

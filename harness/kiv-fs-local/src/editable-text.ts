@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import type { FsTarget } from "@quorvane-ai/kiv-fs";
 import { diffArrays } from "diff";
 import { assertNotAborted, fsErrorFromErrno } from "./failures.ts";
+import { READ_FLAGS } from "./read-file.ts";
 import { binaryFile, StrictDecoder, withLfEndings } from "./text-content.ts";
 
 const BYTE_ORDER_MARK = "\uFEFF";
@@ -17,7 +18,7 @@ export interface EditableText {
 
 export async function readForEdit(target: FsTarget, signal?: AbortSignal): Promise<EditableText> {
   assertNotAborted("edit", signal);
-  const bytes = await readFile(target.targetKey, { signal }).catch((error: unknown) => {
+  const bytes = await readFile(target.targetKey, { signal, flag: READ_FLAGS }).catch((error: unknown) => {
     throw fsErrorFromErrno("edit", target.displayPath, error);
   });
   assertNotAborted("edit", signal);

@@ -35,6 +35,10 @@ export function notRegularFile(verb: string, displayPath: string, options?: Erro
   return new FsError(`cannot ${verb} "${displayPath}": not a regular file`, "FS_NOT_REGULAR_FILE", options);
 }
 
+export function changedSinceRead(verb: string, displayPath: string): FsError {
+  return new FsError(`cannot ${verb} "${displayPath}": file changed since it was read`, "FS_STALE_VERSION");
+}
+
 /** A file that exists was to be created. */
 export function notObserved(displayPath: string, options?: ErrorOptions): FsError {
   return new FsError(`cannot overwrite existing "${displayPath}" without reading it first`, "FS_NOT_OBSERVED", options);

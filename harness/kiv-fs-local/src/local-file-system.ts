@@ -1,4 +1,5 @@
-import { readdir } from "node:fs/promises";
+import { constants } from "node:fs";
+import { access, readdir } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { pathToFileURL } from "node:url";
 import {
@@ -24,7 +25,7 @@ import { type Resolved, Schema } from "@quorvane-ai/plaxen";
 import { type Context, Service } from "@quorvane-ai/trellon";
 import { DEFAULT_DIFF_BASIS_BYTES, MAX_DIFF_BASIS_BYTES } from "./diff-basis.ts";
 import { expandHome, localDisplayPath } from "./display-path.ts";
-import { assertNotAborted, fsErrorFromErrno } from "./failures.ts";
+import { assertNotAborted, fsErrorFromErrno, isMissing, writeIoError } from "./failures.ts";
 import { entryTypeOf, type FileProbe, probe } from "./file-probe.ts";
 import { KeyLocks } from "./key-locks.ts";
 import { applyLiteralEdit } from "./literal-edit.ts";
@@ -194,7 +195,14 @@ export class LocalFileSystem extends Service implements FileSystem {
     return this.mutate([target], policy, () => deleteFile(target, expectation, this.diffBasisMaxBytes, signal));
   }
 
-  async assertMutable(_target: FsTarget, _policy?: SandboxPolicy): Promise<void> {}
+  /** A new file takes the place of the old one, and for that the system asks only for rights on the directory. */
+  async assertMutable({ targetKey, displayPath }: FsTarget, _policy?: SandboxPolicy): Promise<void> {
+    try {
+      await access(targetKey, constants.W_OK);
+    } catch (error) {
+      if (!isMissing(error)) throw writeIoError(displayPath, error);
+    }
+  }
 
   withLocks<T>(keys: readonly FsTargetKey[], operation: () => Promise<T>): Promise<T> {
     return this.locks.withLocks(keys, operation);

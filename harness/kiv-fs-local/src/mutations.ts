@@ -12,6 +12,7 @@ import { type DiffBasisOptions, readTextForDiff } from "./diff-basis.ts";
 import { readForEdit } from "./editable-text.ts";
 import {
   assertNotAborted,
+  changedSinceRead,
   fsErrorFromErrno,
   isPermissionError,
   messageOf,
@@ -19,6 +20,7 @@ import {
   notRegularFile,
 } from "./failures.ts";
 import { type FileProbe, probe } from "./file-probe.ts";
+import { withHeldDirectory } from "./held-directory.ts";
 import { publishFile } from "./publish-file.ts";
 import { withLfEndings } from "./text-content.ts";
 
@@ -41,6 +43,7 @@ export async function writeFile(
     content,
     predecessor: found && { path: target.targetKey, found },
     mustCreate: expectation?.kind === "createIfAbsent",
+    replaced: expectation?.kind === "replaceIfVersion" ? expectation.version : undefined,
     signal,
   });
   return { operation: found ? "update" : "create", version, before, after: withLfEndings(content) };
@@ -57,7 +60,8 @@ export async function rewriteFile(
   const { text, restore } = await readForEdit(target, signal);
   const after = change(text);
   const predecessor = { path: target.targetKey, found };
-  const version = await publishFile({ target, content: restore(after), predecessor, signal });
+  const replaced = found.version;
+  const version = await publishFile({ target, content: restore(after), predecessor, replaced, signal });
   return { version, before: text, after };
 }
 
@@ -81,9 +85,10 @@ export async function moveFile(
     signal,
   });
   try {
+    await requireFile("move", target, found);
     await removeFile(target);
   } catch (error) {
-    await rm(destination.targetKey, { force: true });
+    await removeFile(destination);
     throw error;
   }
   return { version, before: text, after };
@@ -132,15 +137,16 @@ async function requireFile(
 
 /** Removing what a link leads to isn't what is meant by removing the link. */
 async function refuseLink(verb: string, { displayPath }: FsTarget): Promise<void> {
-  if ((await probe(displayPath, "itself"))?.type === "symlink") throw notRegularFile(verb, displayPath);
+  if ((await probe(displayPath, "itself"))?.type !== "file") throw notRegularFile(verb, displayPath);
 }
 
-async function removeFile({ targetKey, displayPath }: FsTarget): Promise<void> {
+async function removeFile(target: FsTarget): Promise<void> {
   try {
-    await rm(targetKey);
+    await withHeldDirectory(target, (path) => rm(path));
   } catch (error) {
+    if (error instanceof FsError) throw error;
     const code = isPermissionError(error) ? "FS_PERMISSION_DENIED" : "FS_IO_ERROR";
-    throw new FsError(`cannot delete "${displayPath}": ${messageOf(error)}`, code, { cause: error });
+    throw new FsError(`cannot delete "${target.displayPath}": ${messageOf(error)}`, code, { cause: error });
   }
 }
 
@@ -150,8 +156,4 @@ async function look(verb: string, { targetKey, displayPath }: FsTarget): Promise
   } catch (error) {
     throw fsErrorFromErrno(verb, displayPath, error);
   }
-}
-
-function changedSinceRead(verb: string, displayPath: string): FsError {
-  return new FsError(`cannot ${verb} "${displayPath}": file changed since it was read`, "FS_STALE_VERSION");
 }

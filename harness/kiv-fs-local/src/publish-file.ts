@@ -3,9 +3,9 @@ import { constants } from "node:fs";
 import { copyFile, type FileHandle, link, open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { FsError, type FsTarget, type FsVersion } from "@quorvane-ai/kiv-fs";
-import { ensureDirectory } from "@quorvane-ai/kiv-util-fs";
 import {
   assertNotAborted,
+  changedSinceRead,
   isPermissionError,
   messageOf,
   notObserved,
@@ -13,6 +13,7 @@ import {
   writeIoError,
 } from "./failures.ts";
 import { type FileProbe, probe, probeOf } from "./file-probe.ts";
+import { ensureDirectoryOf, withHeldDirectory } from "./held-directory.ts";
 import { copyWindowsAccess } from "./windows-access.ts";
 
 export interface Publication {
@@ -22,6 +23,8 @@ export interface Publication {
   readonly predecessor?: { readonly path: string; readonly found: FileProbe } | undefined;
   /** Fails rather than replace a file. */
   readonly mustCreate?: boolean;
+  /** Fails rather than replace another version than this. */
+  readonly replaced?: FsVersion | undefined;
   readonly signal?: AbortSignal | undefined;
 }
 
@@ -31,26 +34,28 @@ export interface Publication {
  */
 export async function publishFile(publication: Publication): Promise<FsVersion> {
   const { target, predecessor } = publication;
-  const directory = dirname(target.targetKey);
   try {
-    if (predecessor?.path !== target.targetKey) await ensureDirectory(directory);
-    const written = await publishThrough(join(directory, `.${randomUUID()}.tmp`), publication);
-    return await versionNow(target, written);
+    if (predecessor?.path !== target.targetKey) await ensureDirectoryOf(target);
+    return await withHeldDirectory(target, async (path) => versionNow(path, await publishAt(path, publication)));
   } catch (error) {
     throw writeIoError(target.displayPath, error);
   }
 }
 
 /** The staged file lies beside the target: only within one file system does a name change in one step. */
-async function publishThrough(staged: string, publication: Publication): Promise<FileProbe> {
-  const { target, mustCreate = false, signal } = publication;
+async function publishAt(path: string, publication: Publication): Promise<FileProbe> {
+  const { target, mustCreate = false, replaced, signal } = publication;
+  const staged = join(dirname(path), `.${randomUUID()}.tmp`);
   try {
     const written = await stage(staged, publication);
     assertNotAborted("write", signal);
-    if (!mustCreate) await rename(staged, target.targetKey);
-    else {
-      await publishNew(staged, target);
+    if (mustCreate) {
+      await publishNew(staged, path, target.displayPath);
       await rm(staged, { force: true });
+    } else {
+      // Getting the content to disk takes long enough for somebody else to save the file meanwhile.
+      if (replaced && replaced !== (await probe(path))?.version) throw changedSinceRead("write", target.displayPath);
+      await rename(staged, path);
     }
     return written;
   } catch (error) {
@@ -78,33 +83,35 @@ async function stage(path: string, { content, predecessor }: Publication): Promi
 async function takeOverAccess(file: FileHandle, { uid, gid, mode }: FileProbe): Promise<void> {
   const own = await file.stat();
   if (own.uid !== uid || own.gid !== gid) {
-    await file.chown(uid, gid).catch((error: unknown) => {
-      // Only an administrator may give files away. For everybody else the new file is theirs.
-      if (!isPermissionError(error)) throw error;
-    });
+    // Only an administrator may give files away. Everybody else owns the new file, but can leave it to the old one's group.
+    for (const owner of new Set([own.uid, uid])) {
+      await file.chown(owner, gid).catch((error: unknown) => {
+        if (!isPermissionError(error)) throw error;
+      });
+    }
   }
   await file.chmod(mode);
 }
 
 /** Gives the staged file a second name, which works only where there is no file. */
-async function publishNew(staged: string, target: FsTarget): Promise<void> {
+async function publishNew(staged: string, path: string, displayPath: string): Promise<void> {
   try {
-    await link(staged, target.targetKey).catch(async (error: unknown) => {
+    await link(staged, path).catch(async (error: unknown) => {
       // File systems such as those of memory cards have no second names.
       if (!["EPERM", "ENOTSUP", "EOPNOTSUPP"].includes(String((error as NodeJS.ErrnoException).code))) throw error;
-      await copyFile(staged, target.targetKey, constants.COPYFILE_EXCL);
+      await copyFile(staged, path, constants.COPYFILE_EXCL);
     });
   } catch (error) {
-    throw await guardedCreateFailure(target, error);
+    throw await guardedCreateFailure(path, displayPath, error);
   }
 }
 
 /** Why there could be no new file, told by what stands in its place. */
-async function guardedCreateFailure({ targetKey, displayPath }: FsTarget, cause: unknown): Promise<FsError> {
+async function guardedCreateFailure(path: string, displayPath: string, cause: unknown): Promise<FsError> {
   const failed = (error: unknown): FsError =>
     new FsError(`cannot write "${displayPath}": ${messageOf(error)}`, "FS_IO_ERROR", { cause: error });
   try {
-    const found = await probe(targetKey, "itself");
+    const found = await probe(path, "itself");
     if (found && found.type !== "file") return notRegularFile("write", displayPath, { cause });
     const isTaken = found !== undefined || (cause as NodeJS.ErrnoException).code === "EEXIST";
     return isTaken ? notObserved(displayPath, { cause }) : failed(cause);
@@ -126,7 +133,7 @@ async function removeStaged(staged: string, cause: unknown): Promise<void> {
 }
 
 /** A file that isn't the written one any more has a version that the writer must not know. */
-async function versionNow(target: FsTarget, written: FileProbe): Promise<FsVersion> {
-  const found = await probe(target.targetKey);
+async function versionNow(path: string, written: FileProbe): Promise<FsVersion> {
+  const found = await probe(path);
   return found && found.contentKey === written.contentKey ? found.version : written.version;
 }

@@ -1,16 +1,19 @@
-import { createReadStream } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { constants } from "node:fs";
+import { open, readFile } from "node:fs/promises";
 import { type FsByteRange, FsError, type FsTarget } from "@quorvane-ai/kiv-fs";
 import { assertNotAborted, fsErrorFromErrno, notRegularFile } from "./failures.ts";
 import { type FileProbe, probe } from "./file-probe.ts";
 import { BINARY_SAMPLE_BYTES, binaryFile, StrictDecoder } from "./text-content.ts";
+
+/** Never waits for somebody to write: a pipe may have taken the file's place, and some files of the kernel are like one. */
+export const READ_FLAGS = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
 /** Large enough that the way through the event loop doesn't count. */
 const CHUNK_BYTES = 512 * 1024;
 
 export async function readWholeText(target: FsTarget, signal?: AbortSignal): Promise<string> {
   await statRegularFile(target, signal);
-  const bytes = await orFsError(target, () => readFile(target.targetKey, { signal }));
+  const bytes = await orFsError(target, () => readFile(target.targetKey, { signal, flag: READ_FLAGS }));
   assertNotAborted("read", signal);
   if (bytes.subarray(0, BINARY_SAMPLE_BYTES).includes(0)) throw binaryFile("read", target.displayPath);
   return new StrictDecoder("read", target.displayPath).end(bytes);
@@ -73,8 +76,8 @@ async function* chunksOf(
   signal: AbortSignal | undefined,
 ): AsyncGenerator<Buffer, void> {
   try {
-    const stream = createReadStream(target.targetKey, { ...range, signal, highWaterMark: CHUNK_BYTES });
-    yield* stream as AsyncIterable<Buffer>;
+    const file = await open(target.targetKey, READ_FLAGS);
+    yield* file.createReadStream({ ...range, signal, highWaterMark: CHUNK_BYTES }) as AsyncIterable<Buffer>;
   } catch (error) {
     throw fsErrorFromErrno("read", target.displayPath, error);
   }

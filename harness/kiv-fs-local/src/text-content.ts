@@ -1,4 +1,4 @@
-import { FsError } from "@quorvane-ai/kiv-fs";
+import { FsError, type FsErrorCode } from "@quorvane-ai/kiv-fs";
 
 /** How far into a file a zero byte makes it binary for readers. */
 export const BINARY_SAMPLE_BYTES = 8192;
@@ -32,10 +32,12 @@ export class StrictDecoder {
     try {
       return this.decoder.decode(bytes, { stream });
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "ERR_ENCODING_INVALID_ENCODED_DATA") throw error;
-      throw new FsError(`cannot ${this.verb} "${this.displayPath}": not valid UTF-8 text`, "FS_NOT_TEXT", {
-        cause: error,
-      });
+      const refuse = (reason: string, code: FsErrorCode): FsError =>
+        new FsError(`cannot ${this.verb} "${this.displayPath}": ${reason}`, code, { cause: error });
+      const { code } = error as NodeJS.ErrnoException;
+      if (code === "ERR_ENCODING_INVALID_ENCODED_DATA") throw refuse("not valid UTF-8 text", "FS_NOT_TEXT");
+      if (code === "ERR_STRING_TOO_LONG") throw refuse("too large to be taken as a whole", "FS_TOO_LARGE");
+      throw error;
     }
   }
 }

@@ -67,12 +67,28 @@ test("only text that is as it was seen can be edited", async (t) => {
   await assert.rejects(fs.editText(file, edit), { code: "FS_STALE_VERSION" });
   writeFileSync(at("file"), "b");
   const seen = await fs.stat(file);
-  writeFileSync(at("file"), "B");
+  writeFileSync(at("file"), "BB");
   const stale = { code: "FS_STALE_VERSION", message: /^cannot (edit|patch) ".*file": file changed since it was read$/ };
   await assert.rejects(fs.editText(file, edit, seen), stale);
   await assert.rejects(fs.patchText(file, hunk("B", "c"), seen), stale);
   await assert.rejects(fs.patchText(file, hunk("b ", "c")), { code: "PATCH_MISMATCH" });
-  assert.equal(readFileSync(at("file"), "utf8"), "B");
+  assert.equal(readFileSync(at("file"), "utf8"), "BB");
+});
+
+test("what somebody saves during an edit isn't lost", async (t) => {
+  const { fs, at, target } = await openWorkspace(t);
+  writeFileSync(at("file"), "a b");
+  const edit = {
+    oldString: "b",
+    get newString() {
+      writeFileSync(at("file"), "a b and more");
+      return "c";
+    },
+    replaceAll: false,
+  };
+  await assert.rejects(fs.editText(await target("file"), edit), { code: "FS_STALE_VERSION" });
+  assert.equal(readFileSync(at("file"), "utf8"), "a b and more");
+  assert.deepEqual(readdirSync(at("")), ["file"]);
 });
 
 test("a moved file keeps its form and permissions, and takes no other's place", async (t) => {

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { test } from "node:test";
+import { readForEdit } from "../src/editable-text.ts";
 import { openWorkspace } from "./workspace.ts";
 
 const inPieces = async (pieces: AsyncIterable<string>): Promise<string> => (await Array.fromAsync(pieces)).join("");
@@ -61,6 +63,19 @@ test("a file that has more than its size says", { skip: process.platform !== "li
     message: /: content exceeds the 10/,
   });
 });
+
+test(
+  "nobody waits for a pipe that has taken a file's place",
+  {
+    skip: process.platform === "win32" && "needs pipes with names",
+    timeout: 10_000,
+  },
+  async (t) => {
+    const { at, target } = await openWorkspace(t);
+    execFileSync("mkfifo", [at("pipe")]);
+    assert.equal((await readForEdit(await target("pipe"))).text, "");
+  },
+);
 
 test("an abort ends a read that is under way", async (t) => {
   const { fs, at, target } = await openWorkspace(t);

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import {
   chmodSync,
@@ -8,6 +8,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -17,6 +18,8 @@ import type { FsWriteExpectation } from "@quorvane-ai/kiv-fs";
 import { LocalFileSystem } from "@quorvane-ai/kiv-fs-local";
 import { Context } from "@quorvane-ai/trellon";
 import { openWorkspace } from "./workspace.ts";
+
+const isAdministrator = process.getuid?.() === 0;
 
 test("a write happens only where what it expects is true", async (t) => {
   const { fs, at, target } = await openWorkspace(t);
@@ -49,7 +52,7 @@ test("a file in place of another keeps its owner, its permissions and the links 
   const { fs, at, target } = await openWorkspace(t);
   writeFileSync(at("script"), "old\r\n");
   // Only an administrator can work on files of others.
-  if (process.getuid?.() === 0) chownSync(at("script"), 1234, 1235);
+  if (isAdministrator) chownSync(at("script"), 1234, 1235);
   chmodSync(at("script"), 0o751);
   const { uid, gid } = statSync(at("script"));
   symlinkSync("script", at("link"));
@@ -105,6 +108,53 @@ test("of many creations in two processes one wins, whole", { timeout: 60_000 }, 
   assert.equal(outcomes.length, 50);
   assert.deepEqual(created, [`create ${readFileSync(at("file"), "utf8")}`]);
   assert.deepEqual(readdirSync(at("")), ["file"]);
+});
+
+/** Overwrites a file as somebody whom the system doesn't let do everything, and answers with the failure. */
+function overwriteAsCommoner(path: string, groups: string[] = []): string {
+  const command = [process.execPath, `${import.meta.dirname}/fixtures/overwrite.ts`, path];
+  if (isAdministrator) command.unshift("setpriv", "--bounding-set=-all", "--inh-caps=-all", ...groups);
+  const [program = "", ...args] = command;
+  const { status, stdout, stderr } = spawnSync(program, args, { encoding: "utf8" });
+  assert.equal(status, 0, stderr);
+  return stdout;
+}
+
+test("a write-protected file isn't replaced", { skip: process.platform === "win32" && "needs modes" }, async (t) => {
+  const { at } = await openWorkspace(t);
+  writeFileSync(at("file"), "precious", { mode: 0o444 });
+  assert.equal(overwriteAsCommoner(at("file")), `FS_PERMISSION_DENIED cannot write "${at("file")}": permission denied`);
+  assert.equal(readFileSync(at("file"), "utf8"), "precious");
+});
+
+test(
+  "a file that a group works on stays the group's",
+  { skip: !isAdministrator && "needs another group" },
+  async (t) => {
+    const { at } = await openWorkspace(t);
+    writeFileSync(at("file"), "shared");
+    chownSync(at("file"), 1234, 1235);
+    chmodSync(at("file"), 0o664);
+    assert.equal(overwriteAsCommoner(at("file"), ["--groups=1235"]), "");
+    const { gid, mode } = statSync(at("file"));
+    assert.deepEqual([gid, mode & 0o7777], [1235, 0o664]);
+  },
+);
+
+test("no change follows a directory that has become a link", { skip: process.platform !== "linux" }, async (t) => {
+  const { fs, at, target } = await openWorkspace(t);
+  for (const name of ["inner", "outside"]) {
+    mkdirSync(at(name));
+    writeFileSync(at(`${name}/file`), "old");
+  }
+  const file = await target("inner/file");
+  renameSync(at("inner"), at("was-inner"));
+  symlinkSync("outside", at("inner"));
+  const replaced = { code: "FS_STALE_VERSION", message: /its directory has been replaced$/ };
+  await assert.rejects(fs.writeText(file, "new"), replaced);
+  await assert.rejects(fs.deleteFile(file), replaced);
+  assert.deepEqual(readdirSync(at("outside")), ["file"]);
+  assert.equal(readFileSync(at("outside/file"), "utf8"), "old");
 });
 
 test("a limit that makes no sense keeps the service from starting", () => {

@@ -27,7 +27,7 @@ export class SandboxedFileSystem extends LocalFileSystem {
   }
 
   override async assertMutable(target: FsTarget, policy: SandboxPolicy = this.policies.resolve()): Promise<void> {
-    if (policy.mode === "danger-full-access" || (await isWritable(target, policy))) return;
+    if (policy.mode === "danger-full-access" || (await isWritable(target, policy))) return super.assertMutable(target);
     throw new FsError(
       `cannot change "${target.displayPath}": the sandbox mode "${policy.mode}" does not allow it`,
       "FS_SANDBOX_DENIED",

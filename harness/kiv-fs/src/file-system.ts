@@ -98,7 +98,10 @@ export interface FileSystem {
     signal?: AbortSignal,
     policy?: SandboxPolicy,
   ): Promise<FsDeleteResult>;
-  /** Fails with `FS_SANDBOX_DENIED` when the policy keeps the target from being changed. Every mutation asks by itself. */
+  /**
+   * Fails when the target is write-protected, and with `FS_SANDBOX_DENIED` when the policy keeps it from being changed.
+   * Every mutation asks by itself.
+   */
   assertMutable(target: FsTarget, policy?: SandboxPolicy): Promise<void>;
 
   /** Runs an operation that no mutation of these files can interrupt. It must not call one itself. */

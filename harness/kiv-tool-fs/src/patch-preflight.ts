@@ -111,6 +111,8 @@ export class Preflight {
     // What is deleted needn't be text.
     if (verb === "delete") return { text: "", expectation };
     const text = (await ctx.fs.readText(target, execution.signal)).replaceAll("\r\n", "\n");
+    // Those who only read look for zero bytes at the start alone.
+    if (text.includes("\0")) throw refuse("binary file", "FS_NOT_TEXT");
     return { text, expectation };
   }
 }

@@ -58,7 +58,7 @@ test("a patch changes, moves, adds and deletes, each operation on what those bef
 });
 
 test("a patch that can't be applied as a whole changes nothing, and all its problems are listed", async (t) => {
-  const { at, call } = await withFiles(t, { a: "a\n", b: "b\n", c: "c\n" });
+  const { at, call } = await withFiles(t, { a: "a\n", b: "b\n", c: "c\n", late: `${"l\n".repeat(5000)}\0` });
   writeFileSync(at("c"), "changed\n");
   writeFileSync(at("unread"), "text\n");
   symlinkSync("b", at("link"));
@@ -83,6 +83,7 @@ test("a patch that can't be applied as a whole changes nothing, and all its prob
     [["*** Update File: a", "-A", "+x"], "update a, patch line 21): cannot update"],
     [["*** Update File: gone", "-A", "+x"], `update gone, patch line 24): cannot update "${at("gone")}": not found`],
     [["*** Update File: ../outside", "-A", "+x"], "update ../outside, patch line 27): [sandbox: file access denied"],
+    [["*** Update File: late", "-l", "+L"], `update late, patch line 30): cannot update "${at("late")}": binary file`],
   ];
   const result = await call("apply_patch", { patch: patchOf(...operations.flatMap(([lines]) => lines)) });
   assert.ok(result.isError);
@@ -96,7 +97,7 @@ test("a patch that can't be applied as a whole changes nothing, and all its prob
     listed.map((line, index) => line.slice(0, problems[index]?.length)),
     problems,
   );
-  assert.deepEqual(readdirSync(at("")).sort(), ["a", "b", "c", "directory", "link", "unread"]);
+  assert.deepEqual(readdirSync(at("")).sort(), ["a", "b", "c", "directory", "late", "link", "unread"]);
   assert.deepEqual(
     ["a", "b", "c"].map((name) => readFileSync(at(name), "utf8")),
     ["a\n", "b\n", "changed\n"],
