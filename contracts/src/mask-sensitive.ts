@@ -12,21 +12,25 @@ export interface MaskResult<Rule extends string = SensitiveKind> {
 
 // The longest form stands first: the last group of some cards would otherwise stay, and read as a code.
 const CARD_CANDIDATES = [
-  /(?<!\d|\d\.)[46]\d{3}(?:[ -]?\d{4}){3}[ -]?\d{1,3}(?!\d)/g,
-  /(?<!\d|\d\.)[2-6]\d{3}(?:[ -]?\d{4}){3}(?!\d)/g,
-  /(?<!\d|\d\.)3[47]\d{2}[ -]?\d{6}[ -]?\d{5}(?!\d)/g,
-  /(?<!\d|\d\.)3[0689]\d{2}[ -]?\d{6}[ -]?\d{4}(?!\d)/g,
+  /(?<!\d|\d\.)[46]\d{3}(?:[ \xa0-]?\d{4}){3}[ \xa0-]?\d{1,3}(?!\d)/g,
+  /(?<!\d|\d\.)[2-6]\d{3}(?:[ \xa0-]?\d{4}){3}(?!\d)/g,
+  /(?<!\d|\d\.)3[47]\d{2}[ \xa0-]?\d{6}[ \xa0-]?\d{5}(?!\d)/g,
+  /(?<!\d|\d\.)3[0689]\d{2}[ \xa0-]?\d{6}[ \xa0-]?\d{4}(?!\d)/g,
 ];
 const LABEL_LENGTH = 24;
 const NUMBER_LABEL = String.raw`(?:\s*(?:no|nr|number|id|编号|号码|号))?\s*(?:is|是|为)?[\s.:#：]*$`;
 const ORDER_LABEL = new RegExp(`(?:order|invoice|tracking|shipment|订单|运单|快递|物流|流水|发票)${NUMBER_LABEL}`, "i");
 const PHONE_LABEL = new RegExp(`(?:phone|tel|mobile|cell|fax|whatsapp|电话|手机|传真)${NUMBER_LABEL}`, "i");
 
+// Each blank can be matched in one way only: a long run of them would otherwise take minutes.
+const IS = String.raw`\s*(?:(?:is|是|为)\s*)?(?:[:：=]\s*)?`;
 // A mark that an earlier pass left is no value.
-const IS = String.raw`(?:\s*(?:is|是|为))?\s*[:：=]?\s*`;
 const PASSWORD = String.raw`(?!\[redacted:)[\x21-\x7e]+`;
 const LABELLED: [kind: SensitiveKind, pattern: RegExp][] = [
-  ["cvv", new RegExp(String.raw`((?:\b(?:cvv2?|cvc2?|csc|security code)|安全码)${IS})\d{3,4}(?!\d)`, "gi")],
+  [
+    "cvv",
+    new RegExp(String.raw`((?:\b(?:(?:cvv2?|cvc2?|csc)(?:[ -]code)?|security code)|安全码)${IS})\d{3,4}(?!\d)`, "gi"),
+  ],
   [
     "otp",
     new RegExp(

@@ -17,13 +17,16 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
 ];
 
 const LABEL = String.raw`(api[_ -]?key|access[_-]?key|password|passwd|secret|token|authorization|cookie)`;
-const SEPARATOR = String.raw`(["']?\s*[:=]\s*)`;
+// The quotes have backslashes where JSON stands in a text of JSON.
+const SEPARATOR = String.raw`(\\?["']?\s*[:=]\s*)`;
 
 /** Secrets that a label before them gives away. Each has the groups label, separator and quote. */
 export const LABELLED_SECRET_PATTERNS: readonly RegExp[] = [
+  // These headers hold several words.
+  /\b(authorization|cookie)([ \t]*[:=][ \t]*)()[^\s"'\\][^\r\n"']*/gi,
   /\b(bearer|basic)(\s+)()[\w.~+/=-]{8,}/gi,
-  new RegExp(String.raw`${LABEL}${SEPARATOR}(["'])(?:\\.|(?!\3)[^\\])*\3`, "gi"),
-  new RegExp(String.raw`${LABEL}${SEPARATOR}()(?!\[redacted:)[^\s"',;&]+`, "gi"),
+  new RegExp(String.raw`${LABEL}${SEPARATOR}(\\?["'])(?:(?!\3)(?:\\.|[^\\]))*\3`, "gi"),
+  new RegExp(String.raw`${LABEL}${SEPARATOR}()(?!\[redacted:|\\["'])[^\s"',;&]+`, "gi"),
   // The password in an address: "postgres://name:password@host".
   /(:\/\/[^\s/:@]*)(:)()[^\s/]+(?=@)/g,
 ];

@@ -16,6 +16,11 @@ const SERVICE_TOKEN = ["sk", "live", "a1b2c3d4e5f6a7b8"].join("_");
 test("sensitive values are masked, and numbers of other kinds stay", () => {
   const cases: [text: string, masked: string, rules: string[]][] = [
     [`Pay with ${CARD}, CVV: 123`, "Pay with [redacted:card], CVV: [redacted:cvv]", ["card", "cvv"]],
+    [
+      `Card ${CARD.replaceAll(" ", "\u00a0")}, CVC code is 123`,
+      "Card [redacted:card], CVC code is [redacted:cvv]",
+      ["card", "cvv"],
+    ],
     [`${CARD} 12/27`, "[redacted:card] 12/27", ["card"]],
     [`卡号${CARD.replaceAll(" ", "")}。`, "卡号[redacted:card]。", ["card"]],
     [`订单号：${CARD}`, `订单号：${CARD}`, []],
@@ -33,6 +38,12 @@ test("sensitive values are masked, and numbers of other kinds stay", () => {
     assert.deepEqual(maskSensitive(text), { text: masked, rules });
     assert.deepEqual(maskSensitive(masked), { text: masked, rules: [] });
   }
+});
+
+test("a mail full of blanks is masked at once", () => {
+  const start = performance.now();
+  for (const label of ["cvv", "验证码"]) maskSensitive(label + " ".repeat(100_000));
+  assert.ok(performance.now() - start < 1_000);
 });
 
 test("only 13 to 19 digits can have a card's checksum", () => {
@@ -62,6 +73,9 @@ test("log lines show neither known secrets nor what looks like one", () => {
   const cases: [line: string, redacted: string][] = [
     ["got swordfish-and-more, swordfish, seven77", "got [redacted:secret], [redacted:secret], seven77"],
     [`{"api_key":"a \\" b","n":1}`, `{"api_key":"[redacted:secret]","n":1}`],
+    [`{"body":"{\\"token\\":\\"a b\\"}"}`, `{"body":"{\\"token\\":\\"[redacted:secret]\\"}"}`],
+    ["Cookie: theme=dark; session=abc\nHost: a", "Cookie: [redacted:secret]\nHost: a"],
+    ["{ authorization: 'ApiKey abc' }", "{ authorization: '[redacted:secret]' }"],
     ["token=abc&page=2", "token=[redacted:secret]&page=2"],
     ["postgres://app:pa@ss@db:5432/x failed", "postgres://app:[redacted:secret]@db:5432/x failed"],
     ["-----BEGIN PRIVATE KEY-----\nabc\n-----END PRIVATE KEY----- done", "[redacted:secret] done"],

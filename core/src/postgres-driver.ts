@@ -27,6 +27,8 @@ const CLOSE_GRACE_SECONDS = 5;
 const FAILED_CLOSE_GRACE_SECONDS = 1;
 const UNIQUE_VIOLATION = "23505";
 const EXCLUSION_VIOLATION = "23P01";
+/** Schema, table or type, and the catalogue's own uniqueness. */
+const CREATED_MEANWHILE = ["42P06", "42P07", "42710", UNIQUE_VIOLATION];
 
 /** Connects, and gives the driver once the server has answered. */
 export async function openPostgresDriver(options: PostgresDriverOptions): Promise<PostgresDriver> {
@@ -58,10 +60,20 @@ function baseOptions({ max = 8, connectTimeout = 10, ssl }: PostgresDriverOption
 /** Without an answer the pool is closed. */
 async function answerOf(pool: postgres.Sql, text: string): Promise<void> {
   try {
-    await pool.unsafe(text);
+    await send(pool, text);
   } catch (error) {
     await abandon(pool);
     throw new SqlDriverError(`cannot reach postgres: ${failureText(error)}`, "backend_error", { cause: error });
+  }
+}
+
+/** Of two that create the same thing at once, PostgreSQL fails one in spite of IF NOT EXISTS. By then it exists. */
+async function send(client: Client, text: string, parameters: Exclude<SqlParameter, boolean>[] = []) {
+  try {
+    return await client.unsafe(text, parameters);
+  } catch (error) {
+    if (!/\bIF NOT EXISTS\b/i.test(text) || !CREATED_MEANWHILE.includes(String(stateOf(error)))) throw error;
+    return client.unsafe(text, parameters);
   }
 }
 
@@ -95,7 +107,7 @@ class PgExecutor implements SqlExecutor {
   protected async execute<Row>(text: string, parameters: SqlParameter[]): Promise<Row[] & { count: number }> {
     try {
       // What a row holds is known to who wrote the statement.
-      return (await this.client.unsafe(text, parameters.map(bound))) as unknown as Row[] & { count: number };
+      return (await send(this.client, text, parameters.map(bound))) as unknown as Row[] & { count: number };
     } catch (error) {
       throw wrapError(error);
     }
@@ -145,8 +157,12 @@ function bound(parameter: SqlParameter): Exclude<SqlParameter, boolean> {
   return typeof parameter === "boolean" ? Number(parameter) : parameter;
 }
 
+function stateOf(error: unknown): unknown {
+  return error instanceof Error && "code" in error ? error.code : undefined;
+}
+
 function wrapError(error: unknown): SqlDriverError {
-  const state = error instanceof Error && "code" in error ? error.code : undefined;
+  const state = stateOf(error);
   const code = state === UNIQUE_VIOLATION || state === EXCLUSION_VIOLATION ? "conflict" : "backend_error";
   return new SqlDriverError(failureText(error), code, { cause: error });
 }

@@ -38,10 +38,12 @@ function isPrivateIpv4([a = 0, b = 0]: readonly number[]): boolean {
 
 function isPrivateIpv6(groups: readonly number[]): boolean {
   const [first = 0] = groups;
+  // No host has an address of its own there. Those that lead to a public IPv4 address were judged by that one.
+  const isReserved = first < 0x100;
   const isUniqueLocal = (first & 0xfe00) === 0xfc00;
   const isLinkOrSiteLocal = (first & 0xff80) === 0xfe80;
   const isMulticast = (first & 0xff00) === 0xff00;
-  return isUniqueLocal || isLinkOrSiteLocal || isMulticast || isFakeIpv6(groups);
+  return isReserved || isUniqueLocal || isLinkOrSiteLocal || isMulticast || isFakeIpv6(groups);
 }
 
 function isFakeIpv6([first, second, third]: readonly number[]): boolean {

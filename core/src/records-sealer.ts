@@ -5,7 +5,8 @@ import { restoreOrphans, setUnreadableAside } from "./sealed-orphans.ts";
 import { assertNoForeignKeys, updateSealedCells } from "./sealed-rows.ts";
 import type { SealedTable } from "./sealed-tables.ts";
 import { openRecordText, sealRecordText } from "./sealed-text.ts";
-import { syncDbFromSqliteConnection, type SyncDb } from "./sync-db.ts";
+import { SqlDriverError } from "./sql-error.ts";
+import { syncDbFromSqliteConnection, type SyncDb, type SyncStatement } from "./sync-db.ts";
 
 /** What opening a store found. */
 export interface AtRestState {
@@ -37,12 +38,16 @@ export class RecordsSealer {
   private readonly db: SyncDb;
   private readonly specs: readonly SealedTable[];
   private key: Uint8Array | undefined;
+  /** Gives another number whenever another connection has written to the file. */
+  private readonly foreignWrites: SyncStatement<{ data_version: number }>;
+  private checkedAt: number | undefined;
 
   constructor(database: DatabaseSync, specs: readonly SealedTable[], { key, nowMs }: SealerOptions) {
     this.database = database;
     this.db = syncDbFromSqliteConnection(database);
     this.specs = specs;
     this.key = key;
+    this.foreignWrites = this.db.prepare("PRAGMA data_version");
     assertNoForeignKeys(this.db, specs);
     this.state = key ? this.recognise(key, nowMs()) : PLAINTEXT;
     if (key) this.finishCompaction();
@@ -56,7 +61,9 @@ export class RecordsSealer {
   /** The same for a cell that holds plain text. */
   encText(table: string, id: RowId, column: string, text: string): string {
     const spec = this.specOf(table, column);
-    return spec && this.key ? sealCell(spec, this.key, aadOf(table, rowIdText(id), column), text) : text;
+    if (!spec || !this.key) return text;
+    this.assertInForce(this.key);
+    return sealCell(spec, this.key, aadOf(table, rowIdText(id), column), text);
   }
 
   /** The stored value; nothing when the cell can't be opened. */
@@ -79,6 +86,7 @@ export class RecordsSealer {
     assertKey(newKey);
     const resealed = this.db.transaction(() => {
       this.prepareTables();
+      if (this.key) this.assertInForce(this.key);
       const count = this.sealWith(newKey, "all", (spec, binding, cell) => openCell(spec, this.key, binding, cell));
       this.remember("keycheck", sealRecordText(newKey, KEYCHECK_AAD, ""));
       this.remember("compaction", "due");
@@ -87,6 +95,19 @@ export class RecordsSealer {
     this.key = newKey;
     this.finishCompaction();
     return resealed;
+  }
+
+  /** Somebody else may have sealed the file with a new key: what is still sealed with the old one would be lost. */
+  private assertInForce(key: Uint8Array): void {
+    const version = this.foreignWrites.get()?.data_version;
+    if (version === this.checkedAt) return;
+    if (openRecordText(key, KEYCHECK_AAD, this.recall("keycheck") ?? "") === undefined) {
+      throw new SqlDriverError(
+        "The file was sealed with another key meanwhile: open it again with that one.",
+        "conflict",
+      );
+    }
+    this.checkedAt = version;
   }
 
   private specOf(table: string, column: string): SealedTable | undefined {

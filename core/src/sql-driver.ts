@@ -24,7 +24,10 @@ export interface SqlExecutor {
 }
 
 export interface SqlDriver extends SqlExecutor {
-  /** Everything that goes through the given executor is kept together, or not at all when `fn` fails. */
+  /**
+   * Everything that goes through the given executor is kept together, or not at all when `fn` fails. On PostgreSQL a
+   * failed statement ends the transaction, even where `fn` catches the error.
+   */
   transaction<T>(fn: (executor: SqlExecutor) => Promise<T>): Promise<T>;
   close(): Promise<void>;
 }

@@ -1,6 +1,7 @@
-import { closeSync, openSync } from "node:fs";
+import { closeSync, existsSync, openSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 import type { SqlDriver, SqlExecutor, SqlParameter, SqlRow, SqlStatement } from "./sql-driver.ts";
+import { SqlDriverError } from "./sql-error.ts";
 import { holdConnection, syncDbFromSqliteConnection, type SyncDb, type SyncStatement } from "./sync-db.ts";
 import { assertOutsideTransaction, runInTransaction } from "./transaction-scope.ts";
 
@@ -14,18 +15,28 @@ export interface SqliteDriverOptions {
 const BUSY_TIMEOUT_MS = 5_000;
 
 export function openSqliteDriver(options: SqliteDriverOptions): SqliteDriver {
-  return new SqliteDriver(openSqliteConnection(options));
+  try {
+    return new SqliteDriver(openSqliteConnection(options));
+  } catch (cause) {
+    throw new SqlDriverError(`cannot open ${options.path}: ${(cause as Error).message}`, "backend_error", { cause });
+  }
 }
 
 function openSqliteConnection({ path, fullSync = false }: SqliteDriverOptions): DatabaseSync {
-  // SQLite gives the files beside it the mode of the database.
-  if (path !== ":memory:") closeSync(openSync(path, "a", 0o600));
+  // SQLite gives the files beside it the mode of the database. One that is there already isn't touched: closing it would
+  // drop the locks that other connections of this process have on it.
+  if (path !== ":memory:" && !existsSync(path)) closeSync(openSync(path, "a", 0o600));
   const connection = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
-  connection.exec(`
-    PRAGMA journal_mode = WAL;
-    PRAGMA synchronous = ${fullSync ? "FULL" : "NORMAL"};
-    PRAGMA secure_delete = ON;`);
-  return connection;
+  try {
+    connection.exec(`
+      PRAGMA journal_mode = WAL;
+      PRAGMA synchronous = ${fullSync ? "FULL" : "NORMAL"};
+      PRAGMA secure_delete = ON;`);
+    return connection;
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
 }
 
 /** A statement that can be run with and without waiting. */

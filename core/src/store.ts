@@ -80,7 +80,10 @@ export class Store implements SyncDb {
     return this.driver.transactionSync(fn);
   }
 
-  /** Seals the records with a new key, and gives the number of rows. */
+  /**
+   * Seals the records with a new key, and gives the number of rows. Whoever else has the file open has to open it again
+   * with that key before they can write.
+   */
   rekey(newKey: Uint8Array): number {
     return this.sealer.rekey(newKey);
   }

@@ -21,6 +21,9 @@ export interface SyncStatement<Row = SqlRow> {
 /** The connections on which an asynchronous transaction runs, each with that transaction. */
 const holders = new WeakMap<DatabaseSync, object>();
 
+/** The connections on which a synchronous transaction was begun. */
+const begun = new WeakSet<DatabaseSync>();
+
 /** Keeps everybody else off the connection. `undefined` lets them on again. */
 export function holdConnection(connection: DatabaseSync, transaction: object | undefined): void {
   if (transaction) holders.set(connection, transaction);
@@ -35,6 +38,10 @@ export function syncDbFromSqliteConnection(connection: DatabaseSync, transaction
       const reason = transaction ? "This transaction has ended" : "Another transaction is running on this connection";
       throw new SqlDriverError(`${reason}.`, "conflict");
     }
+    // As when the disk is full. What came next would be kept, even if the transaction is then rolled back.
+    if ((transaction || begun.has(connection)) && !connection.isTransaction) {
+      throw new SqlDriverError("An earlier failure has ended this transaction.", "backend_error");
+    }
     return reportingFailures(work);
   };
   const exec = (text: string): void => use(() => connection.exec(text));
@@ -46,6 +53,7 @@ export function syncDbFromSqliteConnection(connection: DatabaseSync, transaction
       if (isAsyncFunction(fn)) throw asynchronousCallback();
       const nested = connection.isTransaction;
       exec(nested ? "SAVEPOINT nested" : "BEGIN IMMEDIATE");
+      if (!nested) begun.add(connection);
       try {
         const result = fn();
         if (isPromise(result)) throw asynchronousCallback();
@@ -55,6 +63,8 @@ export function syncDbFromSqliteConnection(connection: DatabaseSync, transaction
         // Some failures, such as a full disk, have ended the transaction already.
         if (connection.isTransaction) exec(nested ? "ROLLBACK TO nested; RELEASE nested" : "ROLLBACK");
         throw error;
+      } finally {
+        if (!nested) begun.delete(connection);
       }
     },
   };

@@ -175,6 +175,20 @@ test("other writes wait for an asynchronous transaction on SQLite, and survive i
   await driver.close();
 });
 
+test("several servers can start on an empty PostgreSQL at once", async () => {
+  const migrations = [{ version: 1, sql: "CREATE TABLE notes (id TEXT PRIMARY KEY)" }];
+  const start = async (): Promise<number[]> => {
+    const driver = await openPostgresDriver({ url, schema: "shared", max: 1 });
+    try {
+      return await migrate(driver, migrations, "2026-01-01T00:00:00.000Z");
+    } finally {
+      await driver.close();
+    }
+  };
+  const applied = await Promise.all(Array.from({ length: 8 }, start));
+  assert.deepEqual(applied.flat(), [1]);
+});
+
 test("PostgreSQL that can't be used says why", async () => {
   const cases: [options: Parameters<typeof openPostgresDriver>[0], message: RegExp, code: string][] = [
     [{ url, schema: "Upper" }, /^illegal postgres schema name: Upper$/, "invalid_input"],

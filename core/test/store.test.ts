@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -149,6 +149,20 @@ test("a new key takes over, and a copy can be opened for good", () => {
   assert.deepEqual(cardsWith(undefined), ["a", "b", "c"]);
 });
 
+test("who has the file open while another changes its key can't write what nobody will read", () => {
+  const server = openCards({ atRestKey: KEY_A });
+  const other = openCards({ atRestKey: KEY_A });
+  server.cards.put(card("a"));
+  other.cards.put(card("b"));
+  assert.equal(server.store.rekey(KEY_B), 2);
+  assert.throws(() => other.cards.put(card("c")), { code: "conflict" });
+  assert.throws(() => other.store.rekey(KEY_A), { code: "conflict" });
+  server.cards.put(card("d"));
+  server.store.close();
+  other.store.close();
+  assert.deepEqual(cardsWith(KEY_B), ["a", "b", "d"]);
+});
+
 test("a sealed cell opens in its own place only, and never in part", () => {
   const db = new DatabaseSync(":memory:");
   const specs = [
@@ -203,4 +217,7 @@ test("a store that can't be opened says why and is left alone", () => {
     },
   ];
   assert.throws(() => openStore("txn.sqlite", withReference, { dbPath }), /"notes" → "approvals"/);
+
+  writeFileSync(dbPath, "no database at all ".repeat(100));
+  assert.throws(() => openCards(), { code: "backend_error", message: /txn\.sqlite: file is not a database/ });
 });

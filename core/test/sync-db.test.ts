@@ -51,6 +51,20 @@ function wrappingErrors<T>(work: () => T): T {
   }
 }
 
+test("nothing is kept of a transaction that a full disk has ended", () => {
+  const db = open();
+  db.exec("CREATE TABLE notes (text TEXT); PRAGMA max_page_count = 8");
+  const add = db.prepare("INSERT INTO notes (text) VALUES (?)");
+  const carryingOn = (): void => {
+    assert.throws(() => db.transaction(() => add.run("x".repeat(100_000))), /full/);
+    add.run("later");
+  };
+  assert.throws(() => db.transaction(carryingOn), { code: "backend_error" });
+  assert.deepEqual(db.prepare("SELECT * FROM notes").all(), []);
+  add.run("next");
+  assert.equal(db.prepare("SELECT text FROM notes").get()?.text, "next");
+});
+
 test("a transaction inside another can fail alone", () => {
   const db = open();
   db.exec("CREATE TABLE notes (id TEXT)");
