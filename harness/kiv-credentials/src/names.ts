@@ -1,5 +1,6 @@
 import { type Brand, brandString } from "@quorvane-ai/kiv-brand";
 import { HarnessError } from "@quorvane-ai/kiv-error";
+import { withholdFromChildren } from "@quorvane-ai/kiv-subprocess";
 
 /** The name of a single secret, such as `QUORVANE_API_KEY`. An environment variable may stand in for it. */
 export type CredentialRef = Brand<string, "CredentialRef">;
@@ -22,8 +23,12 @@ export function isCredentialRefName(name: string): boolean {
   return REF_NAME.test(name);
 }
 
+/** From now on, programs that the harness starts don't get an environment variable of this name. */
 export function credentialRef(name: string): CredentialRef {
-  if (isCredentialRefName(name)) return brandString(name);
+  if (isCredentialRefName(name)) {
+    withholdFromChildren(name);
+    return brandString(name);
+  }
   // The text stays out of the message: where a name is expected, people paste the secret itself.
   throw new CredentialNameError(
     "a credential is named like an environment variable (letters, digits and underscores, such as QUORVANE_API_KEY); " +

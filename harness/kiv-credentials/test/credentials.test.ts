@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import { scrubbedParentEnv } from "@quorvane-ai/kiv-subprocess";
 import { Context } from "@quorvane-ai/trellon";
 import {
   credentialKey,
@@ -20,6 +21,13 @@ test("references are named like environment variables, and a refusal doesn't rep
         error.code === "INVALID_CREDENTIAL_NAME" && !error.message.includes("sk-live-123"),
     );
   }
+});
+
+test("programs that the harness starts don't get a variable that stands in for a credential", (t) => {
+  process.env["SEARCH_TOKEN"] = "secret";
+  t.after(() => delete process.env["SEARCH_TOKEN"]);
+  credentialRef("SEARCH_TOKEN");
+  assert.equal(scrubbedParentEnv()["SEARCH_TOKEN"], undefined);
 });
 
 test("a record key is a scope and an id, and gives them back", () => {

@@ -1,8 +1,21 @@
 import type { SandboxMode } from "@quorvane-ai/kiv-sandbox-policy";
+import { KEPT_CAPABILITIES } from "./superuser.ts";
 
 /** Everything is there to be read. What is writable is put over it, as is a private /tmp. */
-export function bwrapProfileArgs(mode: SandboxMode, writableRoots: readonly string[]): string[] {
+export function bwrapProfileArgs(
+  mode: SandboxMode,
+  writableRoots: readonly string[],
+  isSuperuser = process.getuid?.() === 0,
+): string[] {
   const profile = ["--ro-bind", "/", "/", "--dev", "/dev", "--unshare-pid", "--proc", "/proc", "--die-with-parent"];
-  if (mode === "read-only") return profile;
-  return [...profile, "--tmpfs", "/tmp", ...writableRoots.flatMap((root) => ["--bind", root, root])];
+  if (mode !== "read-only") {
+    profile.push("--tmpfs", "/tmp", ...writableRoots.flatMap((root) => ["--bind", root, root]));
+  }
+  return isSuperuser ? [...profile, ...powerlessArgs()] : profile;
+}
+
+/** Bubblewrap leaves the superuser all powers, and the settings of the system's kernel writable. */
+function powerlessArgs(): string[] {
+  const kept = Object.keys(KEPT_CAPABILITIES).flatMap((capability) => ["--cap-add", capability]);
+  return ["--ro-bind", "/proc/sys", "/proc/sys", "--cap-drop", "ALL", ...kept];
 }

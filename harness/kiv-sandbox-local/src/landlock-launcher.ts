@@ -7,13 +7,14 @@
  * can't get the right back.
  */
 import { fstatSync, writeSync } from "node:fs";
-import { becomeCommand, keepDescriptor, restrictWrites } from "./landlock-system-calls.ts";
+import { becomeCommand, dropPowers, keepDescriptor, restrictWrites } from "./landlock-system-calls.ts";
 
 const FAILURE_EXIT_CODE = 125;
 
 try {
   const { command, writable, kept } = parseArguments(process.argv.slice(2));
   restrictWrites(writable);
+  dropPowers();
   for (const descriptor of [0, 1, 2, ...kept.filter(isSocket)]) keepDescriptor(descriptor);
   becomeCommand(command);
 } catch (error) {

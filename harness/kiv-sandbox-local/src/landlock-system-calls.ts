@@ -1,6 +1,7 @@
 import { closeSync, fstatSync, openSync } from "node:fs";
 import { getSystemErrorMessage } from "node:util";
 import koffi from "koffi";
+import { KEPT_CAPABILITIES } from "./superuser.ts";
 
 const LANDLOCK_CREATE_RULESET = 444;
 const LANDLOCK_ADD_RULE = 445;
@@ -16,9 +17,12 @@ const CHANGE_DIRECTORY = 0x1ff0n;
 const REFER = 1n << 13n;
 
 const PR_SET_NO_NEW_PRIVS = 38;
+const CAPABILITY_VERSION = 0x20080522;
 const O_PATH = 0o10000000;
 const F_SETFD = 2;
 const SIGPIPE = 13;
+
+type CapabilityCall = (header: Buffer, sets: Buffer) => number;
 
 const library = koffi.load(null);
 const syscall = library.func("long syscall(long number, ...)") as (number: number, ...typed: unknown[]) => number;
@@ -28,6 +32,8 @@ const fcntl = library.func("int fcntl(int descriptor, int command, ...)") as (
   command: number,
   ...typed: unknown[]
 ) => number;
+const capget = library.func("int capget(void *header, void *sets)") as CapabilityCall;
+const capset = library.func("int capset(void *header, void *sets)") as CapabilityCall;
 const signal = library.func("void *signal(int number, void *handler)") as (number: number, handler: null) => unknown;
 const execvp = library.func("int execvp(const char *file, const char **argv)") as (
   file: string,
@@ -50,6 +56,19 @@ export function restrictWrites(writable: readonly string[]): void {
   for (const path of writable) allow(ruleset, path, handled);
   checked("prctl", prctl(PR_SET_NO_NEW_PRIVS, ...[1, 0, 0, 0].flatMap((value) => ["unsigned long", value])));
   checked("landlock_restrict_self", syscall(LANDLOCK_RESTRICT_SELF, "int", ruleset, "uint32", 0));
+}
+
+/** Takes from the superuser the powers with which a command could get around the restriction. Others have none. */
+export function dropPowers(): void {
+  const header = Buffer.alloc(8);
+  header.writeUInt32LE(CAPABILITY_VERSION);
+  // The effective, permitted and inheritable powers: three words for the first 32, and three for the others.
+  const sets = Buffer.alloc(24);
+  checked("capget", capget(header, sets));
+  const kept = Object.values(KEPT_CAPABILITIES).reduce<number>((bits, capability) => bits | (1 << capability), 0);
+  for (const place of [0, 4, 8]) sets.writeUInt32LE(sets.readUInt32LE(place) & kept, place);
+  sets.fill(0, 12);
+  checked("capset", capset(header, sets));
 }
 
 function allow(ruleset: number, path: string, handled: bigint): void {

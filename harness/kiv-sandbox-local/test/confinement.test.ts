@@ -95,6 +95,20 @@ for (const [rung, skip] of RUNGS) {
     });
   });
 
+  const asRoot = skip || (process.getuid?.() !== 0 && "only the superuser has these powers");
+  test(`${rung}: the superuser's commands can't undo their sandbox`, { skip: asRoot }, async (t) => {
+    const { run } = await confined(t, rung);
+    const attempts = [
+      "mount -o remount,rw /",
+      "mknod disk b 1 0",
+      "cat /proc/sys/kernel/hostname > /proc/sys/kernel/hostname",
+      `cat /proc/${process.pid}/environ`,
+    ];
+    for (const attempt of attempts) assert.notEqual((await run("workspace-write", attempt)).status, 0, attempt);
+    const { stdout } = await run("workspace-write", "touch file && chown 1:1 file && echo text > file && cat file");
+    assert.equal(stdout, "text\n");
+  });
+
   test(
     `${rung}: a workspace behind a link is writable, and a directory that has gone does no harm`,
     { skip },

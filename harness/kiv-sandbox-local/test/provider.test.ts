@@ -56,8 +56,15 @@ test("the first usable rung of the platform serves, and each is tried once at mo
 
 test("the profiles of bubblewrap and seatbelt say what can be written to", () => {
   const readOnly = ["--ro-bind", "/", "/", "--dev", "/dev", "--unshare-pid", "--proc", "/proc", "--die-with-parent"];
-  assert.deepEqual(bwrapProfileArgs("read-only", []), readOnly);
-  assert.deepEqual(bwrapProfileArgs("workspace-write", ["/w"]), [...readOnly, "--tmpfs", "/tmp", "--bind", "/w", "/w"]);
+  assert.deepEqual(bwrapProfileArgs("read-only", [], false), readOnly);
+  assert.deepEqual(bwrapProfileArgs("workspace-write", ["/w"], false), [
+    ...readOnly,
+    "--tmpfs",
+    "/tmp",
+    "--bind",
+    "/w",
+    "/w",
+  ]);
 
   const forms = '(version 1) (allow default) (deny file-write*) (allow file-write* (literal "/dev/null"))';
   assert.deepEqual(seatbeltProfileArgs([]), ["-p", forms]);

@@ -50,22 +50,25 @@ function start(
     });
   } catch (error) {
     // Some faults, such as arguments that are too long, are thrown and others are told by an event.
-    return error as Error;
+    return explained(error as Error, spec.cwd);
   } finally {
     channels.handOver();
   }
 }
 
 /** How the child itself ends, whichever of its events comes first. */
-export function directChildResult(child: ChildProcess, cwd: string): Promise<ProcessOutcome> {
+function directChildResult(child: ChildProcess, cwd: string): Promise<ProcessOutcome> {
   return new Promise((resolve, reject) => {
     child.once("exit", (exitCode, signal) => resolve({ exitCode, signal }));
-    child.once("error", (error: NodeJS.ErrnoException) => {
-      // The system says the same of a missing program and of a missing directory.
-      if (error.code === "ENOENT" && !existsSync(cwd)) error.message += ` (the working directory ${cwd} is missing)`;
-      reject(error);
-    });
+    child.once("error", (error) => reject(explained(error, cwd)));
   });
+}
+
+function explained(error: NodeJS.ErrnoException, cwd: string): Error {
+  // The system says the same of a missing program and of a missing directory.
+  if (error.code === "ENOENT" && !existsSync(cwd)) error.message += ` (the working directory ${cwd} is missing)`;
+  if (error.code === "E2BIG") error.message += " (the system takes no arguments that long: put long text into a file)";
+  return error;
 }
 
 function fallbackOwner(pid: number | undefined, direct: Promise<unknown>, platform: NodeJS.Platform): ContainmentOwner {

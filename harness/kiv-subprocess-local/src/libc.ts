@@ -3,10 +3,14 @@ import { loadKoffi } from "./koffi.ts";
 
 const O_CLOEXEC = 0o2000000;
 const PR_SET_DUMPABLE = 4;
+const CLOSE_RANGE = 436;
+const CLOSE_RANGE_CLOEXEC = 4;
+const LAST_DESCRIPTOR = 0xffff_ffff;
 
 interface LinuxCalls {
   pipe2: (descriptors: number[], flags: number) => number;
   prctl: (option: number, value: number, ...unused: [number, number, number]) => number;
+  syscall: (number: number, ...typed: unknown[]) => number;
   errno: () => number;
 }
 
@@ -22,6 +26,7 @@ function linuxCalls(): LinuxCalls {
     prctl: library.func(
       "int prctl(int option, unsigned long value, unsigned long, unsigned long, unsigned long)",
     ) as LinuxCalls["prctl"],
+    syscall: library.func("long syscall(long number, ...)") as LinuxCalls["syscall"],
     errno: () => koffi.errno(),
   };
   return calls;
@@ -47,6 +52,16 @@ export function openLinuxPipe(): LinuxPipe {
 export function hideProcessMemory(): void {
   const { prctl, errno } = linuxCalls();
   if (prctl(PR_SET_DUMPABLE, 0, 0, 0, 0) !== 0) throw systemError(errno(), "prctl");
+}
+
+/**
+ * Keeps what the harness was started with open, beside the standard streams, from being open in its children. The runtime
+ * does so for the first few only, and through an open directory a command could leave its sandbox.
+ */
+export function hideDescriptors(): void {
+  const { syscall, errno } = linuxCalls();
+  const range = [3, LAST_DESCRIPTOR, CLOSE_RANGE_CLOEXEC].flatMap((value) => ["uint32", value]);
+  if (syscall(CLOSE_RANGE, ...range) !== 0) throw systemError(errno(), "close_range");
 }
 
 function systemError(errno: number, syscall: string): NodeJS.ErrnoException {

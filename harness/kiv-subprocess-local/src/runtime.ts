@@ -15,7 +15,7 @@ import { spawnSubprocess } from "./direct-spawn.ts";
 import { resolveExecutable } from "./executable.ts";
 import { onHostExit } from "./host-exit.ts";
 import { createProcessInspector } from "./inspect/create.ts";
-import { hideProcessMemory } from "./libc.ts";
+import { hideDescriptors, hideProcessMemory } from "./libc.ts";
 import type { OwnedProcess } from "./managed-process.ts";
 import { targetEnvironment, validateSubprocessSpec } from "./spec.ts";
 import { openSpills, type Spills } from "./spills.ts";
@@ -34,7 +34,7 @@ export class LocalSubprocessRuntime extends SubprocessRuntime {
   constructor(ctx: Context) {
     super(ctx);
     this.spills = openSpills(ctx.logger, "subprocess-local");
-    this.hideStartEnvironment();
+    this.closeToPrograms();
     ctx.effect(() => {
       const forget = onHostExit(() => this.terminateForHostExit());
       return async () => {
@@ -139,13 +139,17 @@ export class LocalSubprocessRuntime extends SubprocessRuntime {
     );
   }
 
-  private hideStartEnvironment(): void {
+  private closeToPrograms(): void {
     if (process.platform !== "linux") return;
-    try {
-      hideProcessMemory();
-    } catch (error) {
-      this.ctx.logger.warn("subprocess-local: programs can read the environment that the harness started with", error);
-    }
+    const attempt = (close: () => void, what: string): void => {
+      try {
+        close();
+      } catch (error) {
+        this.ctx.logger.warn(`subprocess-local: programs can reach ${what} that the harness started with`, error);
+      }
+    };
+    attempt(hideProcessMemory, "the environment");
+    attempt(hideDescriptors, "the open files");
   }
 }
 

@@ -13,7 +13,9 @@ const linuxOnly = process.platform === "linux" ? false : "reads /proc";
 const ordinaryUser = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
 
 function startHost(t: TestContext, end: string, script: string) {
-  const host = spawn(process.execPath, [join(import.meta.dirname, "fixtures", "host.ts"), end, script], {
+  const program = [process.execPath, join(import.meta.dirname, "fixtures", "host.ts"), end, script];
+  // Started carelessly, with a file open that is none of its business.
+  const host = spawn("bash", ["-c", 'exec "$0" "$@" 20>&1', ...program], {
     cwd: tmpdir(),
     env: { PATH: process.env["PATH"], QUORVANE_API_KEY: "secret-1", SEARCH_KEY: "secret-2", EDITOR: "vi" },
     stdio: ["ignore", "pipe", "pipe"],
@@ -42,10 +44,10 @@ for (const end of ["exit", "throw", "dispose", "SIGTERM", "SIGINT", "SIGHUP"] as
   });
 }
 
-test("a program finds no secret of the harness in its environment or in /proc", { skip: linuxOnly }, async (t) => {
-  const host = startHost(t, "exit", "env; cat /proc/$PPID/environ; echo; echo ready");
+test("a program finds no secret or open file of the harness", { skip: linuxOnly }, async (t) => {
+  const host = startHost(t, "exit", "env; cat /proc/$PPID/environ /dev/fd/20; echo; echo ready");
   const [output, errors] = await Promise.all([text(host.stdout), text(host.stderr)]);
   assert.match(output, /^EDITOR=vi$/m);
   assert.doesNotMatch(output, /secret/);
-  assert.match(errors, /Permission denied/);
+  assert.match(errors, /environ: Permission denied\n.*\/dev\/fd\/20: No such file/);
 });

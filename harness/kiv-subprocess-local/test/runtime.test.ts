@@ -99,7 +99,7 @@ test("a program that can't be started fails the process, not the harness", async
   const cases: [Partial<SubprocessSpec>, { code: string; message?: RegExp }][] = [
     [{ argv: ["missing-program"] }, { code: "ENOENT" }],
     [{ cwd: missing }, { code: "ENOENT", message: /working directory .*missing-directory is missing/ }],
-    [{ argv: ["bash", "-c", "x".repeat(3_000_000)] }, { code: "E2BIG" }],
+    [{ argv: ["bash", "-c", "x".repeat(3_000_000)] }, { code: "E2BIG", message: /put long text into a file/ }],
   ];
   const stdio: SubprocessSpec["stdio"] = { stdin: { data: "unread" }, stdout: "pipe", stderr: { maxBytes: 10 } };
   for (const [fault, expected] of cases) {

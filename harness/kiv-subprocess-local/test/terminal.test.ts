@@ -2,6 +2,9 @@ import type { TerminalHandle, TerminalSpec } from "@quorvane-ai/kiv-subprocess";
 import assert from "node:assert/strict";
 import { tmpdir } from "node:os";
 import { test } from "node:test";
+import { WindowsProcessInspector } from "../src/inspect/windows-inspector.ts";
+import type { PseudoTerminal } from "../src/terminal/pseudo-terminal.ts";
+import { LocalTerminalHandle } from "../src/terminal/terminal-handle.ts";
 import { isRunning, startRuntime } from "./support.ts";
 
 const spec: TerminalSpec = {
@@ -51,6 +54,39 @@ test("a shell has a terminal, whose foreground can be seen and signalled", async
   await shows(/\$ /);
   assert.equal(await terminal.inspectActivity(), "idle");
   await assert.rejects(terminal.signalForeground("SIGKILL"), /refusing to SIGKILL the terminal shell/);
+});
+
+test("neither a long input nor a slow reader holds up the harness or loses anything", async (t) => {
+  const { root } = await startRuntime(t);
+  // It prints what it reads, so it takes no more while nobody reads what it prints.
+  const script = "stty -echo; echo ready; head -c 200000; seq 14000";
+  const terminal = await root.subprocess.spawnTerminal({ ...spec, argv: ["bash", "--norc", "-c", script] });
+  const shows = reader(terminal);
+  await shows(/ready/);
+  terminal.write(`${"x".repeat(99)}\n`.repeat(2000));
+  await shows(/x\r\n1\r\n/);
+  assert.deepEqual(await terminal.done, { exitCode: 0, signal: null });
+  await shows(/\n14000\r\n/);
+});
+
+test("Windows: a terminal gets the signals that the platform has", async () => {
+  const typed: unknown[] = [];
+  const signalled: unknown[] = [];
+  const terminal = {
+    pid: 7,
+    done: new Promise<never>(() => {}),
+    onData: () => undefined,
+    write: (data: unknown) => void typed.push(data),
+  } as unknown as PseudoTerminal;
+  const system = { list: () => [], state: () => undefined };
+  const inspector = new WindowsProcessInspector(system, (...tree) => void signalled.push(tree));
+  const handle = new LocalTerminalHandle(terminal, inspector, 1, () => undefined, "win32");
+  assert.equal(await handle.signalForeground("SIGINT"), 7);
+  await handle.signalForeground("SIGTERM");
+  assert.deepEqual([typed, signalled], [["\u0003"], [[7, false]]]);
+  for (const signal of ["SIGTSTP", "SIGHUP"] as const) {
+    await assert.rejects(handle.signalForeground(signal), /unsupported on Windows/);
+  }
 });
 
 test("a terminal closes with all that was started in it, also what has left the shell", async (t) => {

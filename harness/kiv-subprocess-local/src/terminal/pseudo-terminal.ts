@@ -1,83 +1,91 @@
+import type * as NodePty from "@lydell/node-pty";
+import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
 import type { ProcessOutcome, TerminalSpec } from "@quorvane-ai/kiv-subprocess";
-import { spawn } from "node:child_process";
-import { closeSync, constants, openSync } from "node:fs";
-import type { Duplex } from "node:stream";
-import { ReadStream } from "node:tty";
-import { directChildResult } from "../direct-spawn.ts";
-import { loadKoffi } from "../koffi.ts";
+import { access } from "node:fs/promises";
+import { constants } from "node:os";
+import { TerminalInput } from "./terminal-input.ts";
 
 /** A program that runs in a terminal which the harness holds the other side of. */
 export interface PseudoTerminal {
   readonly pid: number;
+  /** The program's end. By then, all that was printed has been handed over. */
   readonly done: Promise<ProcessOutcome>;
-  /** What the programs print, and what they are typed. */
-  readonly stream: Duplex;
+  onData(listener: (bytes: Buffer) => void): void;
+  write(data: string | Uint8Array): void;
+  /** Keeps the programs from printing on. What is left when they have ended comes all the same. */
+  pause(): void;
+  resume(): void;
   resize(cols: number, rows: number): void;
 }
 
-const SET_WINDOW_SIZE: Partial<Record<NodeJS.Platform, number>> = { linux: 0x5414, darwin: 0x80087467 };
-
-/** Only a session's leader that opens the terminal itself gets it as its own, with Ctrl-C and job control. */
-const TAKE_TERMINAL = ': <>"$0"; exec "$@"';
-
-interface TerminalCalls {
-  readonly grantpt: (terminal: number) => number;
-  readonly unlockpt: (terminal: number) => number;
-  readonly ptsname: (terminal: number) => string | null;
-  readonly resize: (terminal: number, cols: number, rows: number) => void;
+/** What the library's terminals have beyond its types, except on Windows. */
+interface PosixTerminal extends NodePty.IPty {
+  readonly fd: number;
+  on(event: "close", listener: () => void): void;
 }
 
-let calls: TerminalCalls | undefined;
+/** The library drops what it hasn't read 200 ms after the program's end. */
+const END_CHECK_MS = 50;
+
+const loadNodePty = createLazyRequire<typeof NodePty>("@lydell/node-pty", import.meta.url);
 
 export async function openPseudoTerminal(spec: TerminalSpec, env: Record<string, string>): Promise<PseudoTerminal> {
-  const { grantpt, unlockpt, ptsname, resize } = (calls ??= bindTerminalCalls(process.platform));
-  const flags = constants.O_RDWR | constants.O_NOCTTY;
-  const terminal = openSync("/dev/ptmx", flags);
-  let programSide: number | undefined;
+  // Without its directory, a terminal would open, print that, and close.
+  await access(spec.cwd);
+  const { argv, cwd, cols, rows } = spec;
+  const [program = "", ...args] = argv;
+  const terminal = loadNodePty().spawn(program, args, { cwd, env, cols, rows, encoding: null });
+  const input = process.platform === "win32" ? undefined : openInput(terminal as PosixTerminal);
+  let ended = false;
+  let endCheck: NodeJS.Timeout | undefined;
+
+  const resume = (): void => {
+    clearInterval(endCheck);
+    terminal.resume();
+  };
+  return {
+    pid: terminal.pid,
+    done: new Promise((resolve) => {
+      terminal.onExit(({ exitCode, signal }) => {
+        ended = true;
+        clearInterval(endCheck);
+        resolve(signal ? { exitCode: null, signal: signalName(signal) } : { exitCode, signal: null });
+      });
+    }),
+    // These are bytes, but on Windows texts.
+    onData: (listener) => void terminal.onData((data) => listener(Buffer.from(data))),
+    write: (data) => (input ? input.write(data) : terminal.write(Buffer.from(data).toString())),
+    pause() {
+      if (!isRunning(terminal.pid)) return;
+      terminal.pause();
+      clearInterval(endCheck);
+      endCheck = setInterval(() => {
+        if (!isRunning(terminal.pid)) resume();
+      }, END_CHECK_MS);
+    },
+    resume,
+    resize(cols, rows) {
+      // The descriptor of a terminal that has ended may be another one's by now.
+      if (!ended) terminal.resize(cols, rows);
+    },
+  };
+}
+
+function openInput(terminal: PosixTerminal): TerminalInput {
+  const input = new TerminalInput(terminal.fd);
+  terminal.on("close", () => input.close());
+  return input;
+}
+
+function isRunning(pid: number): boolean {
   try {
-    const path = grantpt(terminal) === 0 && unlockpt(terminal) === 0 ? ptsname(terminal) : null;
-    if (path === null) throw new Error("subprocess-local: the system gave no terminal; too many may be open");
-    resize(terminal, spec.cols, spec.rows);
-    programSide = openSync(path, flags);
-    const child = spawn("/bin/sh", ["-c", TAKE_TERMINAL, path, ...spec.argv], {
-      cwd: spec.cwd,
-      env,
-      stdio: [programSide, programSide, programSide],
-      detached: true,
-    });
-    const done = directChildResult(child, spec.cwd);
-    if (child.pid === undefined) await done;
-    const stream = new ReadStream(terminal);
-    return {
-      pid: child.pid ?? 0,
-      done,
-      stream,
-      resize(cols, rows) {
-        // A closed terminal's descriptor may be another one's by now.
-        if (!stream.destroyed) resize(terminal, cols, rows);
-      },
-    };
-  } catch (error) {
-    closeSync(terminal);
-    throw error;
-  } finally {
-    if (programSide !== undefined) closeSync(programSide);
+    return process.kill(pid, 0);
+  } catch {
+    return false;
   }
 }
 
-function bindTerminalCalls(platform: NodeJS.Platform): TerminalCalls {
-  const request = SET_WINDOW_SIZE[platform];
-  if (request === undefined) throw new Error(`subprocess-local: terminals are unsupported on platform ${platform}`);
-  const koffi = loadKoffi();
-  const library = koffi.load(null);
-  const size = koffi.struct({ rows: "uint16", cols: "uint16", width: "uint16", height: "uint16" });
-  const ioctl = library.func("int ioctl(int file, unsigned long request, ...)");
-  return {
-    grantpt: library.func("int grantpt(int terminal)") as TerminalCalls["grantpt"],
-    unlockpt: library.func("int unlockpt(int terminal)") as TerminalCalls["unlockpt"],
-    ptsname: library.func("const char *ptsname(int terminal)") as TerminalCalls["ptsname"],
-    resize(terminal, cols, rows) {
-      ioctl(terminal, request, koffi.pointer(size), { rows, cols, width: 0, height: 0 });
-    },
-  };
+function signalName(number: number): NodeJS.Signals | null {
+  const found = Object.entries(constants.signals).find(([, value]) => value === number);
+  return (found?.[0] as NodeJS.Signals | undefined) ?? null;
 }

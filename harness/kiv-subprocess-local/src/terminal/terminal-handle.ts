@@ -12,6 +12,9 @@ import { settlesWithin } from "../settles-within.ts";
 import type { PseudoTerminal } from "./pseudo-terminal.ts";
 import { TerminalRange } from "./terminal-range.ts";
 
+/** Windows has no signals. Its terminals know the key. */
+const CTRL_C = "\u0003";
+
 export class LocalTerminalHandle implements TerminalHandle {
   readonly pid: number;
   readonly output: Readable;
@@ -21,11 +24,19 @@ export class LocalTerminalHandle implements TerminalHandle {
   private readonly graceMs: number;
   private readonly range: TerminalRange;
   private readonly onClosed: () => void;
+  private readonly platform: NodeJS.Platform;
   private exited = false;
   private closing: Promise<void> | undefined;
 
-  constructor(terminal: PseudoTerminal, inspector: ProcessInspector, graceMs: number, onClosed: () => void) {
+  constructor(
+    terminal: PseudoTerminal,
+    inspector: ProcessInspector,
+    graceMs: number,
+    onClosed: () => void,
+    platform = process.platform,
+  ) {
     this.onClosed = onClosed;
+    this.platform = platform;
     this.terminal = terminal;
     this.inspector = inspector;
     this.graceMs = graceMs;
@@ -38,7 +49,7 @@ export class LocalTerminalHandle implements TerminalHandle {
   }
 
   write(data: string | Uint8Array): void {
-    this.terminal.stream.write(data);
+    this.terminal.write(data);
   }
 
   resize(cols: number, rows: number): void {
@@ -53,7 +64,7 @@ export class LocalTerminalHandle implements TerminalHandle {
 
   async inspectActivity(): Promise<TerminalActivity> {
     if (this.exited) return "idle";
-    const group = this.inspector.foregroundPgid(this.pid);
+    const group = this.platform === "win32" ? undefined : this.inspector.foregroundPgid(this.pid);
     if (group === undefined) return "unknown";
     return group === this.pid ? "idle" : "busy";
   }
@@ -64,7 +75,11 @@ export class LocalTerminalHandle implements TerminalHandle {
     if (signal === "SIGKILL" && group === this.pid) {
       throw new Error("refusing to SIGKILL the terminal shell; terminate the terminal session instead");
     }
-    this.inspector.signalGroup(group, signal);
+    if (this.platform !== "win32" || signal === "SIGTERM") this.inspector.signalGroup(group, signal);
+    else if (signal === "SIGINT") this.write(CTRL_C);
+    else {
+      throw new Error(`signal ${signal} is unsupported on Windows; only SIGINT, SIGTERM, and SIGKILL are available`);
+    }
     return group;
   }
 
@@ -79,7 +94,6 @@ export class LocalTerminalHandle implements TerminalHandle {
 
   terminateForHostExit(): void {
     this.range.killForHostExit();
-    if (!this.exited) this.signalShell("SIGKILL");
   }
 
   private async close(): Promise<void> {
@@ -87,13 +101,12 @@ export class LocalTerminalHandle implements TerminalHandle {
     await this.stopShell();
     // A shell may start something while it ends.
     await this.stopDescendants();
-    this.terminal.stream.destroy();
     this.onClosed();
   }
 
   private async stopDescendants(): Promise<void> {
     // Nobody in the terminal may be stuck writing.
-    this.terminal.stream.resume();
+    this.terminal.resume();
     const survivors = await this.range.stopDescendants();
     if (survivors.length === 0) return;
     throw survived(`surviving pids: ${survivors.map(({ pid }) => pid).join(", ")}`);
@@ -102,32 +115,23 @@ export class LocalTerminalHandle implements TerminalHandle {
   private async stopShell(): Promise<void> {
     // An interactive shell ignores SIGTERM. It ends, and saves its history, when its terminal hangs up.
     for (const signals of [["SIGTERM", "SIGHUP"], ["SIGKILL"]] as const) {
-      if (this.exited) return;
-      for (const signal of signals) this.signalShell(signal);
+      for (const signal of signals) this.range.signalShell(signal);
       await settlesWithin(this.done, this.graceMs);
+      // The news of its end can come later than the end.
+      if (!this.range.shellRuns()) return;
     }
-    if (!this.exited) throw survived(`surviving pid: ${this.pid}`);
-  }
-
-  private signalShell(signal: NodeJS.Signals): void {
-    try {
-      process.kill(this.pid, signal);
-    } catch {
-      // It has just ended.
-    }
+    throw survived(`surviving pid: ${this.pid}`);
   }
 
   private readOutput(): Readable {
-    const { stream } = this.terminal;
-    const output = new Readable({ read: () => void stream.resume() });
-    stream.on("data", (chunk: Buffer) => {
+    const { terminal } = this;
+    const output = new Readable({ read: () => terminal.resume() });
+    terminal.onData((bytes) => {
       // A terminal that is being closed flows on, so that nobody in it is stuck writing; what has no room is dropped.
       if (this.closing && output.readableLength >= output.readableHighWaterMark) return;
-      if (!output.push(chunk) && !this.closing) stream.pause();
+      if (!output.push(bytes) && !this.closing) terminal.pause();
     });
-    // When its last program is gone, a terminal reports an error in place of an end.
-    stream.on("error", () => undefined);
-    stream.once("close", () => output.push(null));
+    void terminal.done.then(() => output.push(null));
     return output;
   }
 }

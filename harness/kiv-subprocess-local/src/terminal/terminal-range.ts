@@ -3,7 +3,7 @@ import type { ProcessIdentity, ProcessInspector, ProcessSnapshot } from "../insp
 
 const POLL_MS = 25;
 
-/** All that was started in a terminal beside its shell, also what has left the shell's tree since. */
+/** The shell of a terminal and all that was started in it, also what has left the shell's tree since. */
 export class TerminalRange {
   private readonly shellPid: number;
   private readonly shell: ProcessIdentity | undefined;
@@ -30,11 +30,25 @@ export class TerminalRange {
     return union(left, this.descendants(last)).filter((member) => last.alive(member));
   }
 
+  shellRuns(): boolean {
+    return this.shell !== undefined && this.inspector.isAlive(this.shell);
+  }
+
+  signalShell(signal: NodeJS.Signals): void {
+    if (this.shell) this.inspector.signalProcess(this.shell, signal);
+  }
+
   killForHostExit(): void {
-    try {
-      this.signal(this.descendants(this.inspector.snapshot()), "SIGKILL");
-    } catch {
-      // Nobody is left to tell, and the shell is still to be killed.
+    const kills = [
+      () => this.signal(this.descendants(this.inspector.snapshot()), "SIGKILL"),
+      () => this.signalShell("SIGKILL"),
+    ];
+    for (const kill of kills) {
+      try {
+        kill();
+      } catch {
+        // Nobody is left to tell.
+      }
     }
   }
 
