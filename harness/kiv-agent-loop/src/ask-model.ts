@@ -4,7 +4,7 @@ import type { ToolSet } from "@quorvane-ai/kiv-system-prompt";
 import { waitFor } from "@quorvane-ai/kiv-util-values";
 import { type Briefing, briefingOf, recordRequest } from "./request.ts";
 import { receiveAnswer } from "./receive-answer.ts";
-import type { Step } from "./step.ts";
+import type { Step } from "./running-turn.ts";
 import { systemMessages } from "./system-messages.ts";
 
 export interface Answer {

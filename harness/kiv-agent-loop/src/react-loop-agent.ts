@@ -18,7 +18,8 @@ import type { CancelCause, Session, SessionId, TurnEndReason } from "@quorvane-a
 import type { ProjectionHandle } from "@quorvane-ai/kiv-session-projection";
 import type { Context, DisposableList } from "@quorvane-ai/trellon";
 import { ReactLoopInbox } from "./react-loop-inbox.ts";
-import { runTurn, type Turn } from "./turn.ts";
+import type { Turn } from "./running-turn.ts";
+import { runTurn } from "./turn.ts";
 
 /** What all agents of a loop have in common. */
 export interface LoopSurroundings {

@@ -8,7 +8,7 @@ import {
   type StreamChunk,
   StreamWriter,
 } from "@quorvane-ai/kiv-llm";
-import type { Step } from "./step.ts";
+import type { Step } from "./running-turn.ts";
 
 export interface ReceivedAnswer {
   readonly content: readonly ContentBlock[];

@@ -10,7 +10,7 @@ import {
 import { canonicalHeader, headerEquals, type RequestHeader, type Session } from "@quorvane-ai/kiv-session";
 import type { AssembledPrompt, ToolSet } from "@quorvane-ai/kiv-system-prompt";
 import { waitFor } from "@quorvane-ai/kiv-util-values";
-import type { Step } from "./step.ts";
+import type { Step } from "./running-turn.ts";
 import { systemFirst } from "./system-messages.ts";
 import { planTools } from "./tool-changes.ts";
 

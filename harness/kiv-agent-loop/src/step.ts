@@ -3,15 +3,8 @@ import type { UserMessage } from "@quorvane-ai/kiv-llm";
 import type { StepPosition, TurnEndReason } from "@quorvane-ai/kiv-session";
 import { waitFor } from "@quorvane-ai/kiv-util-values";
 import { askModel } from "./ask-model.ts";
+import type { Step, Turn } from "./running-turn.ts";
 import { answerOpenCalls, runToolCalls } from "./tool-calls.ts";
-import type { Turn } from "./turn.ts";
-
-/** One step while it runs: a model's answer, and the tool calls that it asks for. */
-export interface Step {
-  readonly turn: Turn;
-  readonly position: StepPosition;
-  readonly modelSelection: ModelSelection | undefined;
-}
 
 /** Runs one step. Returns why the turn ends with it, or nothing when another step follows. */
 export async function runStep(turn: Turn, number: number): Promise<TurnEndReason | undefined> {

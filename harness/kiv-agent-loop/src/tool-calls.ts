@@ -4,7 +4,7 @@ import type { ToolSet } from "@quorvane-ai/kiv-system-prompt";
 import type { ToolCall, ToolContext, ToolResult } from "@quorvane-ai/kiv-tools";
 import { deadline } from "@quorvane-ai/kiv-util-timeout";
 import { waitFor } from "@quorvane-ai/kiv-util-values";
-import type { Turn } from "./turn.ts";
+import type { Turn } from "./running-turn.ts";
 
 /** Cancelled calls end at once. But hooks around them may not, and nobody could stop the agent then. */
 const LONGEST_GOODBYE_MS = 5000;

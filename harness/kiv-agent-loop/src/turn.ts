@@ -1,23 +1,8 @@
-import { type Agent, type AgentDispatcher, abortedCancelCause } from "@quorvane-ai/kiv-agent";
-import { LlmError, normalizeLlmFailure, type UserMessage } from "@quorvane-ai/kiv-llm";
+import { abortedCancelCause } from "@quorvane-ai/kiv-agent";
+import { LlmError, normalizeLlmFailure } from "@quorvane-ai/kiv-llm";
 import type { TurnEndReason } from "@quorvane-ai/kiv-session";
-import type { Context } from "@quorvane-ai/trellon";
+import type { Turn } from "./running-turn.ts";
 import { runStep } from "./step.ts";
-
-/** One turn while it runs, and all that it works with. */
-export interface Turn {
-  readonly number: number;
-  readonly agent: Agent;
-  readonly dispatch: AgentDispatcher;
-  /** Reaches the services. */
-  readonly ctx: Context;
-  readonly maxParallelToolCalls: number;
-  readonly signal: AbortSignal;
-  /** Takes the waiting messages for a step. */
-  claim(isFirstStep: boolean): readonly UserMessage[];
-  /** Whether somebody steers the turn further: its next step is wanted even if the model is done. */
-  isSteered(): boolean;
-}
 
 /** Answers the input of one turn. However that goes, the log says how the turn ended. */
 export async function runTurn(turn: Turn): Promise<TurnEndReason> {
