@@ -4,6 +4,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { constants } from "node:os";
 import { dirname, join } from "node:path";
+import { isatty } from "node:tty";
 import { fileURLToPath } from "node:url";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -35,7 +36,8 @@ function isInstalled() {
 
 function install() {
   process.stderr.write("Installing dependencies …\n");
-  const result = spawnSync("npm", ["ci", "--no-audit", "--no-fund"], {
+  // Its warnings are about the machine's Node, on which nothing but this file runs.
+  const result = spawnSync("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
     cwd: root,
     // Standard output belongs to the program that was asked for.
     stdio: ["ignore", 2, 2],
@@ -53,8 +55,13 @@ function run(name, programArgs) {
     process.stderr.write(`${programs[name]} does not exist yet: there is nothing to start.\n`);
     process.exit(1);
   }
-  const child = spawn(runtime, [entry, ...programArgs], { stdio: "inherit" });
-  // A terminal signals the whole group; a process manager signals only this process.
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
+  // As the file `kiv` does it.
+  const preload = name === "kiv" ? ["--require", join(root, "harness/kiv/src/thread-start.js")] : [];
+  const child = spawn(runtime, [...preload, entry, ...programArgs], { stdio: "inherit" });
+  // A process manager signals only this process. A terminal's Ctrl+C, or its end, reaches the program by itself, and
+  // passing it on would make it two: the program would end at once instead of in order.
+  const isInTerminal = [0, 1, 2].some((descriptor) => isatty(descriptor));
+  for (const signal of ["SIGINT", "SIGHUP"]) process.on(signal, () => isInTerminal || child.kill(signal));
+  process.on("SIGTERM", () => child.kill("SIGTERM"));
   child.on("exit", (code, signal) => process.exit(code ?? 128 + constants.signals[signal]));
 }

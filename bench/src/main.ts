@@ -28,8 +28,9 @@ async function measureFile(file: string): Promise<void> {
     const race = await measure.prepare();
     const ratio = await ratioOf(race);
     await race.end?.();
-    const verdict = ratio <= limit ? "" : "  too slow";
+    const isGood = ratio <= limit;
+    const verdict = isGood ? "" : "  too slow";
     console.log(`${name.padEnd(60)} ${ratio.toFixed(2).padStart(8)} × (limit ${limit})${verdict}`);
-    if (ratio > limit) process.exitCode = 1;
+    if (!isGood) process.exitCode = 1;
   }
 }

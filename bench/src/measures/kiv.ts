@@ -6,7 +6,8 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Measure } from "../measure.ts";
 
-const PROGRAM = join(import.meta.dirname, "../../../harness/kiv/src/main.ts");
+const SOURCES = join(import.meta.dirname, "../../../harness/kiv/src");
+const PROGRAM = join(SOURCES, "main.ts");
 
 /** Takes the place of the front end and ends the process as soon as everything has started. */
 const READY_PLUGIN = `
@@ -47,7 +48,7 @@ const start: Measure = {
       const [code] = (await once(child, "exit")) as [number | null];
       if (code !== 0) throw new Error(`${args.join(" ")} ended with status ${code}`);
     };
-    const program = [PROGRAM, "--patch", place("ready.yml"), "headless"];
+    const program = ["--require", join(SOURCES, "thread-start.js"), PROGRAM, "--patch", place("ready.yml"), "headless"];
     await run("--import", pathToFileURL(place("tracer.mjs")).href, ...program);
     const modules = (await readFile(place("trace.mjs"), "utf8")).split("\n");
     // The program itself would start once more, and data that a module requires can't be imported as it is.

@@ -1,6 +1,6 @@
 export * from "./app-services.ts";
 export { formatActivationError, inactiveDiagnostic } from "./activation-errors.ts";
-export { barePackageName } from "./bare-package-name.ts";
+export { barePackageName } from "./package-name.ts";
 export { BootError } from "./boot-error.ts";
 export { type BundleLayer, bundlePatchFiles, resolveBundleDir, type SkippedBundle } from "./bundle.ts";
 export { assertBundlePlatform, type HostFacts, UnsupportedBundlePlatformError } from "./bundle-platform.ts";

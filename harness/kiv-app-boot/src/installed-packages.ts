@@ -1,8 +1,8 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
+import { parseJsonFile } from "./json-file.ts";
 import { INSTALLED_PACKAGES_DIR, MANIFEST_FILENAME } from "./profile-files.ts";
-import { parseJsonFile } from "./profile-manifest.ts";
 
 export interface PackageRecord {
   readonly name: string;
@@ -25,6 +25,15 @@ export function readPackage(dir: string, fallbackName: string): PackageRecord | 
     manifestPath,
     manifest,
   };
+}
+
+/** Names and install specs of the packages that a manifest depends on. */
+export function dependenciesOf(
+  manifest: Readonly<Record<string, unknown>>,
+  member = "dependencies",
+): Record<string, unknown> {
+  const dependencies = manifest[member];
+  return isPlainRecord(dependencies) ? dependencies : {};
 }
 
 /** Where the module loader finds a package for the modules of a directory. */

@@ -77,5 +77,7 @@ function remedyFor(name: string, homeEnv: string): string | undefined {
   const upper = name.toUpperCase();
   if (HOME_ROUTE_NAMES.has(name)) return `export ${name}, or ${place}`;
   if (HOME_ENDPOINT_NAMES.has(upper)) return `spell it ${upper}, then export it or ${place}`;
-  return LAUNCH_ONLY_NAMES.has(name) ? `export ${name} instead of putting it in a .env file` : undefined;
+  // Windows doesn't tell upper from lower case in names.
+  const known = process.platform === "win32" ? upper : name;
+  return LAUNCH_ONLY_NAMES.has(known) ? `export ${name} instead of putting it in a .env file` : undefined;
 }

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
-import { barePackageName } from "./bare-package-name.ts";
+import { barePackageName } from "./package-name.ts";
 import { INSTALLED_PACKAGES_DIR, MANIFEST_FILENAME } from "./profile-files.ts";
 
 /** The manifest of the package that a directory's modules belong to; nothing when there is none, or none that can be read. */

@@ -5,7 +5,7 @@ import { withFileLock, writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
 import { editYaml, type EntryPatch } from "@quorvane-ai/trellon-plugin-include";
 import { entryListSchema, type EntryRow, isGroupRow } from "@quorvane-ai/trellon-plugin-loader";
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
-import { parse } from "yaml";
+import { parseDocument } from "yaml";
 import { BootError, reasonOf } from "./boot-error.ts";
 
 /** The patches of a file that somebody named: it has to exist. */
@@ -22,12 +22,15 @@ export function loadOptionalPatches(file: string): EntryPatch[] | undefined {
 }
 
 export function parsePatchList(file: string, content: string, label = "patches"): EntryPatch[] {
-  let list: unknown;
-  try {
-    list = parse(content, entryListSchema);
-  } catch (error) {
-    throw new BootError(`failed to parse ${label} ${file}: ${reasonOf(error)}`, "INVALID_PATCHES", { cause: error });
+  const document = parseDocument(content, entryListSchema);
+  // A tag that nothing knows is only a warning to the parser. It would leave an expression as a text.
+  const [fault] = [...document.errors, ...document.warnings];
+  if (fault) {
+    throw new BootError(`failed to parse ${label} ${file}: ${fault.message.trimEnd()}`, "INVALID_PATCHES", {
+      cause: fault,
+    });
   }
+  const list: unknown = document.toJS();
   // A file with nothing but comments changes nothing.
   if (list === null) return [];
   if (!Array.isArray(list)) {
@@ -35,21 +38,34 @@ export function parsePatchList(file: string, content: string, label = "patches")
     throw new BootError(message, "INVALID_PATCHES");
   }
   for (const [index, patch] of list.entries()) {
-    if (isPlainRecord(patch)) continue;
-    const message = `${label} entry ${index + 1} in ${file} must be a mapping (a loader patch entry)`;
-    throw new BootError(message, "INVALID_PATCHES");
+    const place = `${label} entry ${index + 1} in ${file}`;
+    if (!isPlainRecord(patch)) {
+      throw new BootError(`${place} must be a mapping (a loader patch entry)`, "INVALID_PATCHES");
+    }
+    if (isRowList(patch["insert"] ?? [])) continue;
+    throw new BootError(`${place} must insert a list of rows, each with the name of its plugin`, "INVALID_PATCHES");
   }
   return list as EntryPatch[];
+}
+
+function isRowList(value: unknown): value is EntryRow[] {
+  return Array.isArray(value) && value.every(isRow);
+}
+
+function isRow(value: unknown): boolean {
+  if (!isPlainRecord(value) || typeof value["name"] !== "string") return false;
+  const row = value as unknown as EntryRow;
+  return !isGroupRow(row) || isRowList(row.config);
 }
 
 /** Makes the paths of inserted plugins independent of where the rows end up. */
 export function anchorInsertedPluginNames(patches: EntryPatch[], file: string): EntryPatch[] {
   const anchor = (row: EntryRow): EntryRow => {
-    const isPath = typeof row.name === "string" && (isAbsolute(row.name) || /^\.\.?\//.test(row.name));
+    const isPath = isAbsolute(row.name) || /^\.\.?\//.test(row.name);
     const name = isPath ? pathToFileURL(resolve(dirname(file), row.name)).href : row.name;
     return isGroupRow(row) ? { ...row, name, config: row.config.map(anchor) } : { ...row, name };
   };
-  return patches.map((patch) => (Array.isArray(patch.insert) ? { ...patch, insert: patch.insert.map(anchor) } : patch));
+  return patches.map((patch) => (patch.insert ? { ...patch, insert: patch.insert.map(anchor) } : patch));
 }
 
 /** Changes a patch file, a missing one too. `change` gets what it holds at that moment; comments and layout stay. */

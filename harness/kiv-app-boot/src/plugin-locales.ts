@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
 import { resolvePluginResource } from "./plugin-manifest.ts";
-import { parseJsonFile } from "./profile-manifest.ts";
+import { parseJsonFile } from "./json-file.ts";
 
 /** A text as it is, or by lower-case language id, English always among them. */
 export type LocalizedText = string | Readonly<Record<string, string>>;

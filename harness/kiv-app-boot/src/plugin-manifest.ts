@@ -3,7 +3,7 @@ import { createRequire } from "node:module";
 import { dirname, isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Context } from "@quorvane-ai/trellon";
-import { barePackageName } from "./bare-package-name.ts";
+import { barePackageName } from "./package-name.ts";
 import { packageDirectory, readPackage } from "./installed-packages.ts";
 
 export type PackageManifest = Readonly<Record<string, unknown>>;

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { dirname, extname, resolve } from "node:path";
-import { barePackageName } from "./bare-package-name.ts";
+import { barePackageName } from "./package-name.ts";
 import { reasonOf } from "./boot-error.ts";
 import { readPackage } from "./installed-packages.ts";
 import { dictionariesOf, type LocalizedText, localizedText } from "./plugin-locales.ts";

@@ -1,6 +1,6 @@
 import type { Context } from "@quorvane-ai/trellon";
 import { type EntryRow, isGroupRow } from "@quorvane-ai/trellon-plugin-loader";
-import { barePackageName } from "./bare-package-name.ts";
+import { barePackageName } from "./package-name.ts";
 import { evaluatePluginCompatibility, pluginCompatibilityWarning } from "./plugin-compatibility.ts";
 import { manifestOf } from "./plugin-manifest.ts";
 import { readProfileVersionExemptions } from "./version-exemptions.ts";

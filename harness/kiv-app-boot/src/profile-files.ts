@@ -23,9 +23,12 @@ const RESERVED_NAMES = new Set(["plugin"]);
 
 export function profileDirectory(name: string, home: string): string {
   const text = JSON.stringify(name);
-  if (RESERVED_NAMES.has(name)) throw new BootError(`${text} can't be the name of a profile`, "INVALID_PROFILE");
+  if (RESERVED_NAMES.has(name)) {
+    const message = `${text} can't be the name of a profile: it is kept for managing plugins, which isn't possible yet`;
+    throw new BootError(message, "INVALID_PROFILE");
+  }
   if (encodeFileName(name) !== name) {
-    const message = `${text} can't be the name of a profile: use letters, digits, ".", "_" and "-"`;
+    const message = `${text} can't be the name of a profile, which comes first: use letters, digits, ".", "_" and "-"`;
     throw new BootError(message, "INVALID_PROFILE");
   }
   return join(home, PROFILES_DIR, name);

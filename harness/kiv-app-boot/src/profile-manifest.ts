@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from "node:util";
 import { withFileLock, writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
 import { BootError, reasonOf } from "./boot-error.ts";
+import { parseJsonFile } from "./json-file.ts";
 import { INSTALLATION_OWNED_PROFILE_TUPLES, PROFILE_TEMPLATES, RETIRED_BUNDLES } from "./profile-catalogue.ts";
 import { MANIFEST_FILENAME } from "./profile-files.ts";
 
@@ -29,17 +30,15 @@ export function bundlesOf(manifest: ProfileManifest): readonly string[] | undefi
   const bundles = profileSection(manifest)["bundles"];
   if (bundles === undefined) return undefined;
   if (Array.isArray(bundles) && bundles.every((name) => typeof name === "string")) return bundles;
-  throw new BootError("kiv.profile.bundles of a profile must be a list of package names", "INVALID_PROFILE");
+  throw new BootError(
+    "the package.json of a profile must hold a list of package names under kiv.profile.bundles",
+    "INVALID_PROFILE",
+  );
 }
 
 export function withBundles(manifest: ProfileManifest, bundles: readonly string[]): ProfileManifest {
   const profile = { ...profileSection(manifest), bundles: [...bundles] };
   return { ...manifest, kiv: { ...recordOf(manifest["kiv"]), profile } };
-}
-
-/** Names and install specs of the packages that a profile depends on. */
-export function dependenciesOf(manifest: Record<string, unknown>, member = "dependencies"): Record<string, unknown> {
-  return recordOf(manifest[member]);
 }
 
 /**
@@ -84,14 +83,6 @@ export function dropRetiredBundles(manifest: ProfileManifest, retired = RETIRED_
     manifest,
     selection.filter((bundle) => !retired.has(bundle)),
   );
-}
-
-export function parseJsonFile(text: string, path: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch (error) {
-    throw new BootError(`failed to parse ${path}: ${reasonOf(error)}`, "INVALID_JSON", { cause: error });
-  }
 }
 
 function profileSection(manifest: ProfileManifest): Record<string, unknown> {

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { bundlePatchFiles } from "./bundle.ts";
-import { readPackage } from "./installed-packages.ts";
+import { dependenciesOf, readPackage } from "./installed-packages.ts";
 import { INSTALLED_PACKAGES_DIR } from "./profile-files.ts";
-import { bundlesOf, dependenciesOf, type ProfileManifest, readProfileManifest } from "./profile-manifest.ts";
+import { bundlesOf, type ProfileManifest, readProfileManifest } from "./profile-manifest.ts";
 
 export interface ProfilePlugin {
   readonly name: string;

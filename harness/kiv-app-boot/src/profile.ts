@@ -76,7 +76,7 @@ export async function loadProfileDirectory(
   { userLayer = true }: ProfileOptions = {},
 ): Promise<Profile> {
   const manifest = await rewriteIfDue(dir, (current) => dropRetiredBundles(current));
-  const bundles = (bundlesOf(manifest) ?? []).map((bundle) => loadBundle(bundle, installAnchor, dir));
+  const bundles = [...new Set(bundlesOf(manifest))].map((bundle) => loadBundle(bundle, installAnchor, dir));
   const layers = bundles.filter((bundle) => "patches" in bundle);
   const patchPath = join(dir, PATCH_FILENAME);
   return {

@@ -1,10 +1,9 @@
 import { join, resolve, sep } from "node:path";
 import { fileURLToPath } from "node:url";
-import { barePackageName } from "./bare-package-name.ts";
-import { canonical, packageDirectory } from "./installed-packages.ts";
+import { canonical, dependenciesOf, packageDirectory } from "./installed-packages.ts";
 import { nearestManifest, packageImportsTarget } from "./package-imports.ts";
-import { dependenciesOf } from "./profile-manifest.ts";
-import { isHarnessPackage, type ResolutionEntry, type RuntimeResolution } from "./runtime-resolution.ts";
+import { barePackageName, isHarnessPackage } from "./package-name.ts";
+import type { ResolutionEntry, RuntimeResolution } from "./runtime-resolution.ts";
 
 /** A request that is resolved as if another module had made it. */
 export interface Route {

@@ -2,9 +2,10 @@ import { existsSync, statSync } from "node:fs";
 import { join, relative, resolve, sep } from "node:path";
 import { resolveKivHome } from "@quorvane-ai/kiv-launch-environment";
 import { type ClosurePackage, dependencyClosure } from "./dependency-closure.ts";
-import { canonical, packageLinks } from "./installed-packages.ts";
+import { canonical, dependenciesOf, packageLinks } from "./installed-packages.ts";
+import { isHarnessPackage } from "./package-name.ts";
 import { INSTALLED_PACKAGES_DIR, MANIFEST_FILENAME, PROFILES_DIR } from "./profile-files.ts";
-import { dependenciesOf, readProfileManifest } from "./profile-manifest.ts";
+import { readProfileManifest } from "./profile-manifest.ts";
 import { loadProfileDirectory, type Profile } from "./profile.ts";
 
 export interface ResolutionEntry extends ClosurePackage {
@@ -88,9 +89,4 @@ function localPackageNames(profileDir: string, installation: ReadonlyMap<string,
   if (!existsSync(join(profileDir, MANIFEST_FILENAME))) return [];
   const names = Object.keys(dependenciesOf(readProfileManifest(profileDir)));
   return names.filter((name) => !(installation.has(name) && isHarnessPackage(name)));
-}
-
-/** Of these there must be one copy in a process, whatever a plugin has installed beside itself. */
-export function isHarnessPackage(name: string): boolean {
-  return name.startsWith("@quorvane-ai/");
 }

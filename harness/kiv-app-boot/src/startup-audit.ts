@@ -29,6 +29,6 @@ export function auditStartupEntries(
   }
   if (inactive.length === 0) return;
   const plugins = inactive.length === 1 ? "1 plugin" : `${inactive.length} plugins`;
-  const lines = inactive.map((entry) => `  ${inactiveDiagnostic(entry, false)}\n`);
+  const lines = inactive.map((entry) => `  ${inactiveDiagnostic(entry)}\n`);
   warn(`kiv: warning: ${plugins} did not start:\n${lines.join("")}`);
 }

@@ -6,7 +6,7 @@ import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
 import type * as Semver from "semver";
 import { BootError } from "./boot-error.ts";
 import { PROFILE_COMPATIBILITY_FILENAME } from "./profile-files.ts";
-import { parseJsonFile } from "./profile-manifest.ts";
+import { parseJsonFile } from "./json-file.ts";
 
 const semver = createLazyRequire<typeof Semver>("semver", import.meta.url);
 

@@ -3,7 +3,7 @@ import { spawnSync } from "node:child_process";
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { barePackageName } from "../src/bare-package-name.ts";
+import { barePackageName } from "../src/package-name.ts";
 import { PluginPackages } from "../src/plugin-packages.ts";
 import { ResolutionRouter } from "../src/resolution-router.ts";
 import { createRuntimeResolution } from "../src/runtime-resolution.ts";

@@ -78,6 +78,10 @@ test("a profile that can't be used is refused with what to do", async (t) => {
     "profiles/map/trellon.patch.yml": "a: 1",
     "profiles/number/package.json": {},
     "profiles/number/trellon.patch.yml": "- 1",
+    "profiles/nameless/package.json": {},
+    "profiles/nameless/trellon.patch.yml": "- insert: [{ name: trellon:group, config: [{ id: a }] }]",
+    "profiles/tagged/package.json": {},
+    "profiles/tagged/trellon.patch.yml": "- { id: a, config: !js ctx.home }",
     "profiles/torn/package.json": {},
     "profiles/torn/trellon.patch.yml": "- {",
   });
@@ -90,6 +94,8 @@ test("a profile that can't be used is refused with what to do", async (t) => {
     lost: /^kiv: cannot resolve profile bundle "gone" from the kiv installation or .*; run 'kiv plugin --profile lost install'/,
     map: /^kiv: patches .* must be a top-level YAML array of loader patch entries$/,
     number: /^kiv: patches entry 1 in .* must be a mapping/,
+    nameless: /^kiv: patches entry 1 in .* must insert a list of rows, each with the name of its plugin$/,
+    tagged: /^kiv: failed to parse patches .*: Unresolved tag: !js at line 1/,
     torn: /^kiv: failed to parse patches /,
   };
   for (const [name, message] of Object.entries(refusals)) {

@@ -1,7 +1,11 @@
+import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
 import { LlmError } from "@quorvane-ai/kiv-llm";
-import { gte, valid } from "semver";
+import type * as Semver from "semver";
 import { APP_IDENTITY } from "./app-identity.ts";
 import type { ListingEntry } from "./listing.ts";
+
+/** Most models say nothing about versions. */
+const semver = createLazyRequire<typeof Semver>("semver", import.meta.url);
 
 /** Why this harness may not use a model that the provider lists. */
 export type GateRefusal =
@@ -19,12 +23,12 @@ export function gateOf(
   problems: string[],
 ): GateRefusal | undefined {
   if (requirement.kind === "none") return known ? undefined : { kind: "unsupported" };
-  if (requirement.kind === "invalid" || valid(requirement.version) === null) {
+  if (requirement.kind === "invalid" || semver().valid(requirement.version) === null) {
     problems.push(`model "${id}" declares an unreadable client requirement`);
     return { kind: "unsupported" };
   }
   const { version } = requirement;
-  return gte(clientVersion, version) ? undefined : { kind: "upgrade-required", requiredVersion: version };
+  return semver().gte(clientVersion, version) ? undefined : { kind: "upgrade-required", requiredVersion: version };
 }
 
 export function refuseListedModel(model: string, refusal: GateRefusal | undefined): void {

@@ -22,6 +22,7 @@ export function readCommandLine(args: readonly string[]): BootMode {
     .option("--dump-config-schema", "print the JSON Schema of the profile's rows")
     .version(getKivRuntimeVersion())
     .passThroughOptions()
+    .showHelpAfterError('"kiv --help" shows the usage')
     .parse(args, { from: "user" });
   const [profile, ...appArgs] = program.args;
   return resolveBoot(program, profile, program.opts<BootOptions>(), appArgs);

@@ -2,6 +2,8 @@
 const PROCESS_SHUTDOWN_TIMEOUT_MS = 10_000;
 
 export interface ProcessShutdown {
+  /** Whether somebody has asked for the end. */
+  readonly isEnding: boolean;
   /** Stops everything, then lets the process end with this status. Settles when all is stopped. */
   shutdown(code: number): Promise<void>;
   /** The same at a person's wish: the process ends right after, and at once when asked a second time. */
@@ -47,6 +49,9 @@ export function createProcessShutdown(
   };
 
   return {
+    get isEnding() {
+      return disposal !== undefined;
+    },
     shutdown: (code) => (disposal ??= start(code, finish)),
     interrupt(code) {
       if (disposal) force(code);

@@ -16,13 +16,11 @@ import type { LaunchEnvironment } from "@quorvane-ai/kiv-launch-environment";
 import { Context } from "@quorvane-ai/trellon";
 import { Loader } from "@quorvane-ai/trellon-plugin-loader";
 import { createAppReady } from "./app-ready.ts";
-import { installFailLoud } from "./fail-loud.ts";
-import { createProcessShutdown, type ProcessShutdown } from "./process-shutdown.ts";
+import { guardProcess } from "./process-guard.ts";
+import { createProcessShutdown } from "./process-shutdown.ts";
 import type { BootComposition } from "./profile-composition.ts";
-import { createStartupLog, type StartupLog } from "./startup-log.ts";
-
-/** What a shell reports for a program that a signal ended. */
-const SIGNAL_STATUS = { SIGINT: 130, SIGTERM: 143 } as const;
+import { watchStart } from "./start-watch.ts";
+import { createStartupLog } from "./startup-log.ts";
 
 /** Starts everything that a profile lists. It runs until a plugin, a person or a failure ends the process. */
 export async function runProfile(
@@ -42,12 +40,10 @@ export async function runProfile(
   const log = createStartupLog(root.logger);
   root.logger = log.logger;
   const control = createProcessShutdown(() => root.fiber.dispose());
-  guardProcess(root, control, log);
-  const undoProxy = await installProxyFromEnvironment();
-  root.effect(() => undoProxy, "proxy");
+  const ready = createAppReady();
+  guardProcess(root, control, log, ready.service);
 
   const router = publishResolution(resolution);
-  const ready = createAppReady();
   const { name, dir, home, installAnchor, patchPath } = profile;
   root.provide("launchEnvironment", launchEnvironment);
   root.provide("profileContext", { name, dir, home, installAnchor, patchPath });
@@ -56,35 +52,26 @@ export async function runProfile(
   root.provide("appReady", ready.service);
   root.provide("appExit", (code: number) => void control.shutdown(code));
 
-  await root.plugin(Loader);
-  await mountRootInclude(root, join(dir, PROFILE_ROOT_FILENAME), patches);
-  await root.loader.await();
+  const stopWatching = watchStart(root, control, log);
   try {
-    auditStartupEntries(root);
+    const undoProxy = await installProxyFromEnvironment();
+    root.effect(() => undoProxy, "proxy");
+    await root.plugin(Loader);
+    await mountRootInclude(root, join(dir, PROFILE_ROOT_FILENAME), patches);
+    await root.loader.await();
+    if (!control.isEnding) auditStartupEntries(root);
   } catch (error) {
+    // Whoever ends the program takes away what was being started.
+    if (control.isEnding) return;
     if (!(error instanceof StartupError)) throw error;
     const { explainStartupFailure } = await import("./startup-failure.ts");
     await explainStartupFailure(error, root, profile, log);
     await control.shutdown(1);
     return;
+  } finally {
+    stopWatching();
   }
-  log.release();
+  if (control.isEnding) return;
+  log.release((value) => root.loader.isActivationFailure(value));
   ready.commit();
-}
-
-/** However the process is made to end, the log lines of a start that isn't through may tell why. */
-function guardProcess(root: Context, control: ProcessShutdown, log: StartupLog): void {
-  installFailLoud("kiv", process, {
-    isReported: (reason) => root.get("loader")?.isActivationFailure(reason) ?? false,
-    release() {
-      log.release();
-      return control.shutdown(1);
-    },
-  });
-  for (const [signal, status] of Object.entries(SIGNAL_STATUS)) {
-    process.on(signal, () => {
-      log.release();
-      control.interrupt(status);
-    });
-  }
 }

@@ -1,29 +1,44 @@
 import { inspect } from "node:util";
 import { isNativeConfigSchema } from "@quorvane-ai/kiv-config-schema";
-import { credentialRef, type CredentialProvider, isCredentialRefName } from "@quorvane-ai/kiv-credentials";
+import { credentialRef, isCredentialRefName } from "@quorvane-ai/kiv-credentials";
 import { launchEnvironmentOf } from "@quorvane-ai/kiv-launch-environment";
 import { HIDDEN, withoutSecrets } from "@quorvane-ai/plaxen";
 import type { Context } from "@quorvane-ai/trellon";
 import type { Entry } from "@quorvane-ai/trellon-plugin-loader";
-import { snapshot } from "@quorvane-ai/trellon-volatile";
+import { isPlainRecord, isVolatileRef } from "@quorvane-ai/trellon-volatile";
 
 const SECRET_NAME = /(?:KEY|TOKEN|SECRET|PASSWORD|PASSPHRASE|CREDENTIALS?)$/i;
 /** Shorter texts are everywhere: replacing them would hide the message, and protect nothing. */
 const SHORTEST = 4;
 
-/** Takes the secrets that a running harness knows out of texts. */
-export async function createRedactor(root: Context): Promise<(text: string) => string> {
-  const secrets = new Set<string>();
-  for (const entry of root.loader.entries()) for (const text of configuredSecrets(entry)) secrets.add(text);
-  for (const { values } of launchEnvironmentOf(root).layers) {
-    for (const [name, value] of Object.entries(values)) if (value && SECRET_NAME.test(name)) secrets.add(value);
-  }
+/** The secrets of a running harness that can be told at once: configured ones, and those it was launched with. */
+export function knownSecrets(root: Context): string[] {
+  const configured = (root.get("loader")?.entries() ?? []).flatMap(configuredSecrets);
+  const launched = launchEnvironmentOf(root).layers.flatMap(({ values }) =>
+    Object.entries(values).flatMap(([name, value]) => (value && SECRET_NAME.test(name) ? [value] : [])),
+  );
+  return [...configured, ...launched];
+}
+
+/** The secrets in the credential store that the harness uses. */
+export async function storedSecrets(root: Context): Promise<string[]> {
   const credentials = root.get("credentials");
-  if (credentials) for (const text of await storedSecrets(credentials, root)) secrets.add(text);
-  const forms = [...secrets].flatMap(formsOf).filter((text) => text.length >= SHORTEST);
+  if (!credentials) return [];
+  const names = new Set(root.loader.entries().flatMap(({ options }) => textsIn(options.config)));
+  const refs = [...names].filter(isCredentialRefName).map(credentialRef);
+  const records = await credentials.listRecords().catch(() => []);
+  const values = await Promise.allSettled([
+    ...refs.map(async (ref) => (await credentials.resolve(ref))?.value),
+    ...records.map(({ key }) => credentials.readRecord(key)),
+  ]);
+  // A store that can't be read gave nothing to any plugin either.
+  return values.flatMap((outcome) => (outcome.status === "fulfilled" ? textsIn(outcome.value) : []));
+}
+
+export function hideSecrets(text: string, secrets: readonly string[]): string {
+  const forms = new Set(secrets.flatMap(formsOf).filter((form) => form.length >= SHORTEST));
   // A secret may be the beginning of another one.
-  const ordered = [...new Set(forms)].sort((a, b) => b.length - a.length);
-  return (text) => ordered.reduce((rest, secret) => rest.replaceAll(secret, HIDDEN), text);
+  return [...forms].sort((a, b) => b.length - a.length).reduce((rest, form) => rest.replaceAll(form, HIDDEN), text);
 }
 
 /** An entry's config with everything masked that its schema calls secret. Without a schema nothing can be told apart. */
@@ -36,34 +51,34 @@ export function shownConfig(entry: Entry): unknown {
 function configuredSecrets({ fiber, options }: Entry): string[] {
   const schema = fiber?.runtime?.Config;
   if (!isNativeConfigSchema(schema)) return [];
-  const configs = [options.config, snapshot(fiber?.effectiveConfig)];
+  const configs = [options.config, currentValues(fiber?.effectiveConfig)];
   return configs.flatMap((config) => hiddenTexts(config, withoutSecrets(config, schema)));
+}
+
+/** A config with what its volatile fields hold now. */
+function currentValues(config: unknown): unknown {
+  if (isVolatileRef(config)) return config.get();
+  if (Array.isArray(config)) return config.map(currentValues);
+  if (!isPlainRecord(config)) return config;
+  return Object.fromEntries(Object.entries(config).map(([key, value]) => [key, currentValues(value)]));
 }
 
 /** The texts that a masked copy no longer has. */
 function hiddenTexts(value: unknown, masked: unknown): string[] {
   if (masked === HIDDEN) return textsIn(value);
-  if (typeof value !== "object" || value === null) return [];
-  return Object.entries(value).flatMap(([key, member]) =>
+  return membersOf(value).flatMap(([key, member]) =>
     hiddenTexts(member, (masked as Record<string, unknown> | undefined)?.[key]),
   );
 }
 
-async function storedSecrets(credentials: CredentialProvider, root: Context): Promise<string[]> {
-  const names = new Set(root.loader.entries().flatMap(({ options }) => textsIn(options.config)));
-  const refs = [...names].filter(isCredentialRefName).map(credentialRef);
-  const records = await credentials.listRecords().catch(() => []);
-  const values = await Promise.allSettled([
-    ...refs.map(async (ref) => (await credentials.resolve(ref))?.value),
-    ...records.map(({ key }) => credentials.readRecord(key)),
-  ]);
-  // A store that can't be read gave nothing to any plugin either.
-  return values.flatMap((outcome) => (outcome.status === "fulfilled" ? textsIn(outcome.value) : []));
-}
-
 function textsIn(value: unknown): string[] {
   if (typeof value === "string") return [value];
-  return typeof value === "object" && value !== null ? Object.values(value).flatMap(textsIn) : [];
+  return membersOf(value).flatMap(([, member]) => textsIn(member));
+}
+
+/** An expression may have put anything into a config, a whole service too. That isn't walked through. */
+function membersOf(value: unknown): [string, unknown][] {
+  return Array.isArray(value) || isPlainRecord(value) ? Object.entries(value) : [];
 }
 
 /** A secret as it is, as it stands in dumps, and its lines, which dumps print one by one. */

@@ -5,7 +5,7 @@ import {
   type StartupError,
 } from "@quorvane-ai/kiv-app-boot";
 import type { Context } from "@quorvane-ai/trellon";
-import { createRedactor, shownConfig } from "./secrets.ts";
+import { hideSecrets, knownSecrets, shownConfig, storedSecrets } from "./secrets.ts";
 import type { StartupLog } from "./startup-log.ts";
 import { reportStartupFailure } from "./startup-report.ts";
 
@@ -22,7 +22,8 @@ export async function explainStartupFailure(
     return { id, name, disabled, config: shownConfig(entry) };
   });
   error.startup = { rows, log: log.lines() };
-  const redact = await createRedactor(root);
+  const secrets = [...knownSecrets(root), ...(await storedSecrets(root))];
+  const redact = (text: string): string => hideSecrets(text, secrets);
   const { name, home } = profile;
   await reportStartupFailure(error, { version: getKivRuntimeVersion(), profile: name, home, redact });
 }

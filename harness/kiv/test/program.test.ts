@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, mkdtemp, readdir, readFile, realpath, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test, type TestContext } from "node:test";
 
-const PROGRAM = join(import.meta.dirname, "../src/main.ts");
+const PROGRAM = join(import.meta.dirname, "../../../kiv");
 
 interface Ending {
   readonly status: number | string;
@@ -40,7 +40,7 @@ class Machine {
   }
 
   start(args: string[], environment: NodeJS.ProcessEnv = {}): { child: ChildProcess; ending: Promise<Ending> } {
-    const child = spawn(process.execPath, [PROGRAM, ...args], {
+    const child = spawn(PROGRAM, args, {
       cwd: this.project,
       env: { ...process.env, KIV_HOME: this.home, ...environment },
       stdio: ["ignore", "pipe", "pipe"],
@@ -93,20 +93,83 @@ test("a signal stops the plugins before the process ends with its status", async
   assert.deepEqual([status, stdout], [143, "ready stopped"]);
 });
 
+test("a start that is interrupted ends without further words", async (t) => {
+  const machine = await Machine.create(t, FRONT_ROW, {
+    "front.mjs": `export function apply() {
+      const timer = setInterval(() => {}, 1000);
+      process.stdout.write("starting");
+      return new Promise((finish) => process.once("SIGTERM", () => setImmediate(() => finish(clearInterval(timer)))));
+    }`,
+  });
+  const { child, ending } = machine.start(["small"]);
+  assert.ok(child.stdout);
+  await once(child.stdout, "data");
+  child.kill("SIGTERM");
+  assert.deepEqual(await ending, { status: 143, stdout: "starting", stderr: "" });
+});
+
+test("a profile that comes to nothing is a failure", async (t) => {
+  const cases: [string, RegExp][] = [
+    ["export function apply() {}", /^kiv: profile "small" has nothing left to do, and no front end .*\n$/],
+    [
+      "export const apply = () => new Promise(() => {})",
+      /^kiv: startup failed: it waits .* the start of front \(.*\n$/,
+    ],
+  ];
+  await Promise.all(
+    cases.map(async ([source, message]) => {
+      const { status, stderr } = await (await Machine.create(t, FRONT_ROW, { "front.mjs": source })).start(["small"])
+        .ending;
+      assert.equal(status, 1);
+      assert.match(stderr, message);
+    }),
+  );
+});
+
+test("a reader that has gone ends the program quietly", async (t) => {
+  const machine = await Machine.create(t, FRONT_ROW, {
+    "front.mjs": `export function apply(ctx) {
+      const timer = setInterval(() => process.stdout.write("line"), 10);
+      ctx.effect(() => () => clearInterval(timer));
+    }`,
+  });
+  for (const args of [["small"], ["--dump-config-schema", "small"]]) {
+    const script = '{ "$0" "$@"; echo "status $?" >&2; } | true';
+    const env = { ...process.env, KIV_HOME: machine.home };
+    const { stderr } = spawnSync("sh", ["-c", script, PROGRAM, ...args], {
+      cwd: machine.project,
+      env,
+      encoding: "utf8",
+    });
+    assert.equal(stderr, "status 1\n", args.join(" "));
+  }
+});
+
+test("a thread that a plugin starts gets the installation's packages, as the plugin does", async (t) => {
+  const machine = await Machine.create(t, FRONT_ROW, {
+    "front.mjs": `import { Worker } from "node:worker_threads";
+      export function apply(ctx) {
+        new Worker(new URL("thread.mjs", import.meta.url)).once("exit", (code) => ctx.get("appExit")(code));
+      }`,
+    "thread.mjs": `import { HarnessError } from "@quorvane-ai/kiv-error"; process.exit(HarnessError ? 7 : 1);`,
+  });
+  assert.deepEqual(await machine.start(["small"]).ending, { status: 7, stdout: "", stderr: "" });
+});
+
 test("a failure that reaches nobody is told once, and plugins are stopped before the process fails", async (t) => {
   const machine = await Machine.create(t, FRONT_ROW, {
     "front.mjs": `export function apply(ctx) {
       ctx.effect(() => () => process.stdout.write("stopped"));
       ctx.effect(() => ctx.get("appReady").onReady(() => {
-        Promise.reject(new Error("first"));
+        Promise.reject(Object.assign(new Error("first"), { header: "Bearer " + process.env.T_API_KEY }));
         Promise.reject(new Error("second"));
       }));
     }`,
   });
-  const { status, stdout, stderr } = await machine.start(["small"]).ending;
+  const { status, stdout, stderr } = await machine.start(["small"], { T_API_KEY: "sk-live-0123" }).ending;
   assert.deepEqual([status, stdout], [1, "stopped"]);
-  assert.match(stderr, /^kiv: fatal load failure: Error: first\n/);
-  assert.doesNotMatch(stderr, /second/);
+  assert.match(stderr, /^kiv: fatal load failure: Error: first\n[^]*Bearer \*/);
+  assert.doesNotMatch(stderr, /second|sk-live/);
 });
 
 test("a front end that can't start fails the program, with a report that holds no secret", async (t) => {
@@ -124,7 +187,7 @@ test("a front end that can't start fails the program, with a report that holds n
       // The schema library comes from the installation, since the profile has none.
       "front.mjs": `import { Schema } from "@quorvane-ai/plaxen";
         export const inject = ["vault"];
-        export const Config = Schema.object({ token: Schema.string().role("secret"), city: Schema.string() });
+        export const Config = Schema.object({ token: Schema.string().role("secret").volatile(), city: Schema.string() });
         export function apply() {}`,
     },
   );

@@ -7,3 +7,8 @@ export function barePackageName(request: string): string | undefined {
   if (!request.startsWith("@")) return first;
   return second === undefined ? undefined : `${first}/${second}`;
 }
+
+/** Of these there must be one copy in a process, whatever a plugin has installed beside itself. */
+export function isHarnessPackage(name: string): boolean {
+  return name.startsWith("@quorvane-ai/");
+}
