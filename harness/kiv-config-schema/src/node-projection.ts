@@ -43,7 +43,7 @@ export class NodeProjection {
 
   /** What may stand in the place of a node, null included. */
   schemaOf(node: SchemaNode, site: Site = { path: this.name, isLenient: false }): JsonSchema {
-    if (node.type === "lazy") return this.reference(node, site);
+    if (node.type === "lazy" && !node.meta.loose) return this.reference(node, site);
     const present = this.presentSchema(node, site);
     if (!accepts(node, null)) return annotated(present, node);
     return annotated(present === ANYTHING ? {} : nullable(present, true), node);
@@ -160,6 +160,7 @@ export class NodeProjection {
   }
 }
 
-function isMergeable({ type, list = [] }: SchemaNode): boolean {
+function isMergeable({ type, list = [], meta }: SchemaNode): boolean {
+  if (meta.loose) return false;
   return type === "union" || type === "intersect" ? list.every(isMergeable) : MERGEABLE.has(type);
 }

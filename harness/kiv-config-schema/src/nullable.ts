@@ -7,8 +7,8 @@ export function nullable(core: JsonSchema, accepts: boolean): JsonSchema {
   if (core.type === undefined)
     return accepts ? { anyOf: [core, { type: "null" }] } : { ...core, not: { type: "null" } };
 
-  const others = [core.type].flat().filter((type) => type !== "null");
-  const [first, ...rest] = accepts ? [...others, "null" as const] : others;
+  const types = [core.type].flat();
+  const [first, ...rest] = accepts ? new Set([...types, "null" as const]) : types.filter((type) => type !== "null");
   if (first === undefined) return false;
   return { ...core, type: rest.length === 0 ? first : [first, ...rest] };
 }

@@ -93,5 +93,6 @@ export const CASES: Readonly<Record<string, readonly [schema: SchemaNode, ...val
     { name: "a", children: [{ name: "b", children: [{}] }] },
     { name: "a", children: [null] },
   ],
+  "lazy, loose": [Schema.lazy(() => Schema.string().required().loose()).loose()],
   "recursive, required": [Schema.lazy(() => tree).required(), { name: "a", children: [] } satisfies Tree],
 };

@@ -9,8 +9,7 @@ const project = await createConfigProjector();
 
 function validatorOf(node: SchemaNode): (value: unknown) => boolean {
   const { schema, definitions } = project(node, "config");
-  const isValid = createValidator({ ...definitions, loaderExpression: LOADER_EXPRESSION_SCHEMA });
-  return (value) => isValid(schema, value);
+  return createValidator(schema, { ...definitions, loaderExpression: LOADER_EXPRESSION_SCHEMA });
 }
 
 function accepts(node: SchemaNode, value: unknown): boolean {

@@ -31,7 +31,7 @@ test("an entry list is checked row by row, and plugins that can't be asked are r
   );
 
   const { $schema: _, $defs, ...list } = document;
-  const isValid = createValidator($defs);
+  const isValid = createValidator(list, $defs);
   const web = { id: "web", name: "server", config: { port: 80 } };
   const cases: [unknown, boolean][] = [
     [[web, { id: "free", name: "free", config: 5 }, { name: "other" }], true],
@@ -43,5 +43,5 @@ test("an entry list is checked row by row, and plugins that can't be asked are r
     [[{ id: "inner", name: "trellon:group", config: [{ ...web, id: "api", config: {} }] }], false],
     [{ web }, false],
   ];
-  for (const [value, expected] of cases) assert.equal(isValid(list, value), expected, JSON.stringify(value));
+  for (const [value, expected] of cases) assert.equal(isValid(value), expected, JSON.stringify(value));
 });

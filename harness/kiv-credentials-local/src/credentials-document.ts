@@ -3,6 +3,7 @@ import {
   type CredentialRecord,
   type CredentialRef,
   credentialRef,
+  isCredentialKey,
   isCredentialRefName,
   parseCredentialKey,
 } from "@quorvane-ai/kiv-credentials";
@@ -71,6 +72,9 @@ function readRef(name: string, value: unknown, file: string): [CredentialRef, st
 }
 
 function readRecord(name: string, value: unknown, file: string): [CredentialKey, CredentialRecord] {
+  if (!isCredentialKey(name)) {
+    throw new Error(`credentials-local: a key under records in ${file} isn't a scope, "/" and an id`);
+  }
   const key = parseCredentialKey(name);
   assertRecord(value, key, ` in ${file}`);
   return [key, deepFreeze(value)];

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { CredentialKey, CredentialRef } from "@quorvane-ai/kiv-credentials";
 import { withFileLock, writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
 import { type CredentialsDocument, EMPTY_DOCUMENT, parseCredentialsDocument } from "./credentials-document.ts";
-import { editDocument, type EntryEdit } from "./edit-document.ts";
+import { editDocument, type EntryEdit, SharedEntryError } from "./edit-document.ts";
 import { renderFlatLayoutMigration } from "./flat-layout.ts";
 import { readOwnFile } from "./own-file.ts";
 
@@ -60,7 +60,10 @@ export class CredentialsStore {
       return this.locked(async () => {
         await this.reconcile();
         const edit = await plan(this.document);
-        if (edit !== undefined) await this.write(edit);
+        if (edit === undefined) return;
+        // A plan may take its time, and people who edit the file don't wait for the lock.
+        await this.reconcile();
+        await this.write(edit);
       });
     });
   }
@@ -108,8 +111,7 @@ export class CredentialsStore {
     if (value === undefined) wanted.delete(name);
     else wanted.set(name, value);
     if (!isDeepStrictEqual({ ...this.document, [section]: wanted }, document)) {
-      // An anchor gives one value to several entries.
-      throw new Error(`credentials-local: "${name}" in ${this.file} can't be changed alone; edit the file by hand`);
+      throw new SharedEntryError(name, this.file);
     }
     await writeFileAtomic(this.file, text, PRIVATE);
     this.text = text;

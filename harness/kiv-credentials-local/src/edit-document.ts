@@ -8,6 +8,13 @@ export interface EntryEdit {
   readonly value?: unknown;
 }
 
+/** Where an anchor gives one value to several entries, an edit of one would change or break the others. */
+export class SharedEntryError extends Error {
+  constructor(name: string, file: string) {
+    super(`credentials-local: "${name}" in ${file} can't be changed alone; edit the file by hand`);
+  }
+}
+
 /** The text with one entry changed. Comments, order and form of everything else stay. */
 export function editDocument(text: string, { section, name, value }: EntryEdit, file: string): string {
   const document = openDocument(text, file);
@@ -17,8 +24,13 @@ export function editDocument(text: string, { section, name, value }: EntryEdit, 
   const entries = sectionOf(document, section);
   if (value === undefined) deleteEntry(entries, name);
   else entries.set(name, typeof value === "string" ? value : blockMap(document, value));
-  // Long secrets stay on one line.
-  return document.toString({ lineWidth: 0 });
+  try {
+    // Long secrets stay on one line.
+    return document.toString({ lineWidth: 0 });
+  } catch {
+    // Only a reference to something that is gone can't be written.
+    throw new SharedEntryError(name, file);
+  }
 }
 
 function sectionOf(document: Document, name: string): YAMLMap {

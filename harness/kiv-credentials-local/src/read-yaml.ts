@@ -22,8 +22,8 @@ export function readYaml(text: string, file: string): unknown {
   }
 }
 
-/** What follows a colon in a message is quoted from the text, and so may be a secret. */
+/** What follows a colon or a backslash in a message is quoted from the text, and so may be a secret. */
 function describe({ message, pos: [offset] }: YAMLError, lines: LineCounter): string {
   const { line, col } = lines.linePos(offset);
-  return `${message.replace(/:.*$/s, "")} (line ${line}, column ${col})`;
+  return `${message.replace(/\s*[:\\].*$/s, "")} (line ${line}, column ${col})`;
 }

@@ -78,6 +78,7 @@ test("an edit never changes a second entry that has the same value by reference"
   await write(file, text);
   const { credentials } = await mount(t, file);
   await assert.rejects(credentials.set(KEY, "y"), /can't be changed alone/);
+  await assert.rejects(credentials.unset(KEY), /can't be changed alone/);
   assert.equal(await readFile(file, "utf8"), text);
 });
 
@@ -140,6 +141,17 @@ test("records are stored as they are, and made only once", async (t) => {
   ]);
   await credentials.deleteRecord(GRANT);
   assert.deepEqual(await credentials.describeRecord(GRANT), { configured: false, writable: true });
+});
+
+test("what a person writes while a record is being made stays", async (t) => {
+  const file = await scratchFile(t);
+  const { credentials } = await mount(t, file);
+  await credentials.modifyRecord(GRANT, async () => {
+    await write(file, "version: 1\nrefs:\n  QUORVANE_API_KEY: by hand\n");
+    return { kind: "grant", payload: "token" };
+  });
+  assert.equal((await credentials.resolve(KEY))?.value, "by hand");
+  assert.match(await readFile(file, "utf8"), /QUORVANE_API_KEY: by hand\nrecords:\n {2}account\/main:/);
 });
 
 test("records that could not be read back are refused before anything is written", async (t) => {
@@ -205,6 +217,14 @@ test("a file that can't be trusted keeps the service from starting", async (t) =
     [
       "version: 1\nrefs: { A: x, A: y }",
       "credentials-local: invalid document at FILE: Map keys must be unique (line 2, column 15)",
+    ],
+    [
+      'version: 1\nrefs: { A: "\\Usecret" }',
+      "credentials-local: invalid document at FILE: Invalid escape sequence (line 2, column 13)",
+    ],
+    [
+      "version: 1\nrecords: { secret: {} }",
+      'credentials-local: a key under records in FILE isn\'t a scope, "/" and an id',
     ],
     ["version: 1\nrecords: { a/b: { kind: grant } }", 'credentials-local: record "a/b" in FILE has no payload'],
     ["version: 1\nrecords: { a/b: { kind: x } }", 'credentials-local: record "a/b" in FILE has unknown kind "x"'],

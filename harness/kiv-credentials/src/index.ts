@@ -6,6 +6,7 @@ export {
   CredentialNameError,
   type CredentialRef,
   credentialRef,
+  isCredentialKey,
   isCredentialKeySegment,
   isCredentialRefName,
   parseCredentialKey,

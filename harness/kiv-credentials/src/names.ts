@@ -44,9 +44,13 @@ export function credentialKey(scope: string, id: string): CredentialKey {
   return parseCredentialKey(`${scope}/${id}`);
 }
 
-export function parseCredentialKey(text: string): CredentialKey {
+export function isCredentialKey(text: string): boolean {
   const segments = text.split("/");
-  if (segments.length === 2 && segments.every(isCredentialKeySegment)) return brandString(text);
+  return segments.length === 2 && segments.every(isCredentialKeySegment);
+}
+
+export function parseCredentialKey(text: string): CredentialKey {
+  if (isCredentialKey(text)) return brandString(text);
   throw new CredentialNameError(
     `${JSON.stringify(text)} is no credential key: it takes a scope, "/" and an id, both without spaces`,
   );

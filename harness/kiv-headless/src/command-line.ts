@@ -29,9 +29,12 @@ export function readCommandLine(args: readonly string[], config: HeadlessConfig)
 
   const options = program.opts<{ session?: string; json?: boolean }>();
   const json = options.json ?? config.json;
-  if (refusal !== undefined) return { kind: "fault", json, error: usageError(refusal.message.replace("error: ", "")) };
+  const fault = (problem: string): CommandLine => ({ kind: "fault", json, error: usageError(problem) });
+  if (refusal !== undefined) return fault(refusal.message.replace("error: ", "").replace("\n", " "));
   const prompt = program.args.join(" ") || config.prompt;
-  if (!prompt) return { kind: "fault", json, error: usageError("there is no prompt that says what to do") };
+  if (!prompt?.trim()) return fault("there is no prompt that says what to do");
+  // Mostly a variable that isn't set: a new session would come as a surprise.
+  if (options.session === "") return fault("--session needs the id of a session");
   const session = options.session ?? config.session;
   return { kind: "task", json, task: { prompt, ...(session && { session: SessionId(session) }) } };
 }

@@ -12,23 +12,25 @@ export function endingOf({ text, reason }: RunSummary): Ending {
   if (reason === undefined) {
     return { error: { message: "the run stopped within a turn; the lines above tell why", code: "TURN_UNFINISHED" } };
   }
-  if (reason.kind !== "error") return { text, reason };
-  const { message, code } = reason.error;
-  const advice = adviceOn(reason.error);
-  return { error: { message: advice === undefined ? message : `${message}; ${advice}`, code } };
+  return reason.kind === "error" ? failure(reason.error) : { text, reason };
 }
 
 export function failedEnding(thrown: unknown): Ending {
-  if (thrown instanceof HarnessError) return { error: { message: thrown.message, code: thrown.code } };
-  return { error: { message: errorChain(thrown), code: "UNKNOWN" } };
+  return failure(thrown instanceof HarnessError ? thrown : { message: errorChain(thrown), code: "UNKNOWN" });
 }
 
 export function isCompleted(ending: Ending): boolean {
   return "reason" in ending && ending.reason.kind === "completed";
 }
 
-/** What to do about a refusal of which the provider only says what it is. */
-function adviceOn({ status }: LlmFailure): string | undefined {
+function failure({ message, code, status }: Pick<LlmFailure, "message" | "code" | "status">): Ending {
+  const advice = adviceOn(code, status);
+  return { error: { message: advice === undefined ? message : `${message}; ${advice}`, code } };
+}
+
+/** What to do about failures that only say what they are. */
+function adviceOn(code: string, status?: number): string | undefined {
+  if (code === "SESSION_ALREADY_OWNED") return "wait until the run that has it is over";
   if (status === 401 || status === 403) return "check the API key";
   if (status === 404) return "check the name of the model and the address of the API";
   return undefined;

@@ -16,7 +16,7 @@ test("what a person gets wrong is answered by one message that says what to do",
   const { QUORVANE_API_KEY: _, ...withoutKey } = server.environment;
   const closed = 'baseURL: "http://127.0.0.1:1024/v1", retryPolicy: { maxRetries: 0 }';
   const cases: [name: string, environment: Record<string, string>, patch: string, args: string[], message: RegExp][] = [
-    ["no key", withoutKey, "", ["headless", "Hi"], /there is no API key; .* export QUORVANE_API_KEY/],
+    ["no key", withoutKey, "", ["headless", "Hi"], /there is no API key; export QUORVANE_API_KEY/],
     ["a wrong key", { ...withoutKey, QUORVANE_API_KEY: "sk" }, "", ["headless", "Hi"], /HTTP 401.*; check the API key/],
     [
       "an unknown model",
@@ -32,8 +32,9 @@ test("what a person gets wrong is answered by one message that says what to do",
       ["headless", "Hi"],
       /ECONNREFUSED.*; check the network and the address http:\/\/127\.0\.0\.1:1024\/v1/,
     ],
-    ["no prompt", server.environment, "", ["headless"], /there is no prompt .*"kiv headless --help"/],
+    ["no prompt", server.environment, "", ["headless", " "], /there is no prompt .*"kiv headless --help"/],
     ["an unknown option", server.environment, "", ["headless", "--frob", "Hi"], /unknown option '--frob'; /],
+    ["an empty session id", server.environment, "", ["headless", "--session", "", "Hi"], /--session needs the id/],
     ["an unknown session", server.environment, "", ["headless", "--session", "x", "Hi"], /session "x" not found/],
     ["an unknown profile", server.environment, "", ["nosuch", "Hi"], /profile "nosuch" does not exist; create it with/],
   ];

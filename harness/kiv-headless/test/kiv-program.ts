@@ -50,7 +50,8 @@ export class Machine {
     const finish = async (): Promise<Ending> => {
       const [stdout, stderr, [code, signal]] = await Promise.all([
         text(child.stdout),
-        text(child.stderr),
+        // A test may have stopped reading it.
+        text(child.stderr).catch(() => ""),
         once(child, "exit") as Promise<[number | null, string | null]>,
       ]);
       return { status: code ?? signal ?? "", stdout, stderr };

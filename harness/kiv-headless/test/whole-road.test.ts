@@ -96,6 +96,15 @@ test("after a crash, the next run closes the turn and goes on", async (t) => {
   assert.match(JSON.stringify(server.requests[1]?.messages), /First question.*Second question/);
 });
 
+test("the answer comes also when nobody reads along", async (t) => {
+  await using server = await startModelServer({ answers: [{ reasoning: "Hm.", text: "Hello." }] });
+  const machine = await Machine.create(t, server.environment);
+  const { child, ending } = machine.start("headless", "Hi");
+  child.stderr?.destroy();
+  const { status, stdout } = await ending;
+  assert.deepEqual([status, stdout], [0, "Hello.\n"]);
+});
+
 test("a signal ends the turn cleanly, and the process with the status that stands for it", async (t) => {
   await using server = await startModelServer({ otherwise: { text: "Half an", end: "stall" } });
   const machine = await Machine.create(t, server.environment);

@@ -21,6 +21,8 @@ export class ApiKeyRoute implements QuorvaneRoute {
   private readonly ctx: Context;
   private readonly options: ApiKeyOptions;
   private readonly listing: ModelListingCache | undefined;
+  /** Why there is no listing, once it has been asked for in vain. */
+  private listingProblem: string | undefined;
 
   constructor(ctx: Context, options: ApiKeyOptions) {
     this.ctx = ctx;
@@ -39,14 +41,25 @@ export class ApiKeyRoute implements QuorvaneRoute {
 
   async connect(signal?: AbortSignal): Promise<QuorvaneConnection> {
     const credential = await this.credential();
+    const listed = this.list(signal);
+    // The built-in models can be called all the same: nobody waits again for a listing that has failed before.
+    if (this.listingProblem === undefined) await listed;
+    signal?.throwIfAborted();
+    return { ...this.options, ...this.catalogue(), credential };
+  }
+
+  /** Brings the listing up to date, and tells of each problem once. */
+  private async list(signal?: AbortSignal): Promise<void> {
     try {
       await this.listing?.get(signal);
+      this.listingProblem = undefined;
     } catch (error) {
-      signal?.throwIfAborted();
-      // The built-in models can be called all the same.
-      this.ctx.logger.warn("%s: the models can't be listed: %s", API_KEY_OWNER, errorChain(error));
+      const isEnding = error instanceof LlmError && error.code === "ABORTED";
+      const problem = errorChain(error);
+      if (signal?.aborted || isEnding || problem === this.listingProblem) return;
+      this.listingProblem = problem;
+      this.ctx.logger.warn("%s: the models can't be listed: %s", API_KEY_OWNER, problem);
     }
-    return { ...this.options, ...this.catalogue(), credential };
   }
 
   private catalogue(): Pick<QuorvaneConnection, "models" | "refusals"> {
@@ -60,7 +73,7 @@ export class ApiKeyRoute implements QuorvaneRoute {
     const key = await resolveQuorvaneApiKey(this.ctx, apiKeyEnv);
     if (key !== undefined) return { kind: "api-key", key };
     throw new LlmError(
-      `${API_KEY_OWNER}: there is no API key; store it as ${apiKeyEnv} on the Models page, or export ${apiKeyEnv} before the harness starts`,
+      `${API_KEY_OWNER}: there is no API key; export ${apiKeyEnv} before the harness starts, or store it as a credential of that name`,
       "MISSING_CREDENTIAL",
     );
   }

@@ -39,3 +39,12 @@ test("without a usable key there is a clear failure, and nothing to choose from"
   assert.deepEqual(await keyless.llm.listModels("quorvane-official"), []);
   await assert.rejects(resolve(await launched(t, { QUORVANE_API_KEY: "schlüssel→" })), { code: "INVALID_CREDENTIAL" });
 });
+
+test("a listing that can't be had is told of once, and the built-in models can be called", async (t) => {
+  const root = await launched(t, { QUORVANE_API_KEY: "sk" });
+  const warn = t.mock.method(root.logger, "warn", () => undefined);
+  for (let call = 0; call < 3; call += 1) {
+    assert.equal((await root.llm.resolveModelInfo("quorvane-official", "quorvane-1")).name, "Quorvane 1");
+  }
+  assert.equal(warn.mock.callCount(), 1);
+});
