@@ -40,6 +40,8 @@ export class QuorvaneFileStore {
     const scope = scopeOf(connection);
     const known = await this.reusable(scope, version, policy);
     if (known !== undefined) return known;
+    // An upload that nobody waits for would have nobody to end it either.
+    signal?.throwIfAborted();
     const key = `${scope} ${version.variantId}`;
     let upload = this.uploads.get(key);
     if (upload === undefined || upload.isAbandoned) {
@@ -55,16 +57,20 @@ export class QuorvaneFileStore {
     return upload.wait(signal);
   }
 
-  /** Deletes the file of an image and forgets it. Answers whether there was one. */
+  /**
+   * Deletes the file of an image and forgets it. Answers whether there was one. With `lostId` nothing happens when the
+   * image has another file by now: requests that run at the same time lose the same file, and the first replaces it.
+   */
   async release(
     version: RequestImageVersion,
     connection: QuorvaneConnection,
     policy: ExpiryPolicy,
     signal?: AbortSignal,
+    lostId?: string,
   ): Promise<boolean> {
     const scope = scopeOf(connection);
     const fileId = await this.reusable(scope, version, policy);
-    if (fileId === undefined) return false;
+    if (fileId === undefined || (lostId !== undefined && fileId !== lostId)) return false;
     await deleteFile(connection, fileId, signal);
     await this.index.change((index) => index.without(scope, new Set([fileId])));
     return true;
@@ -102,7 +108,9 @@ export class QuorvaneFileStore {
     signal: AbortSignal,
   ): Promise<string> {
     const { variantId, attachment } = version;
-    const file = await this.uploadMakingRoom(version, connection, signal);
+    const file = await this.uploadMakingRoom(version, connection, signal).catch((error: unknown) => {
+      throw uploadFailure(error, signal);
+    });
     const { id: fileId, bytes, createdAt } = file;
     const expiresAt = createdAt + policy.lifetimeSeconds;
     const record = { scope, attachmentId: attachment.attachmentId, variantId, fileId, bytes, createdAt, expiresAt };
@@ -120,7 +128,7 @@ export class QuorvaneFileStore {
     try {
       return await uploadFile(connection, file, signal);
     } catch (error) {
-      if (!(error instanceof QuorvaneFilesError) || !isStorageFull(error.detail)) throw uploadFailure(error, signal);
+      if (!(error instanceof QuorvaneFilesError) || !isStorageFull(error.detail)) throw error;
       if ((await this.reclaimOldestOwned(connection, RECLAIM_COUNT, signal)) === 0) throw error;
       return uploadFile(connection, file, signal);
     }
@@ -152,5 +160,5 @@ async function oldestOwned(
 
 function uploadFailure(error: unknown, signal: AbortSignal): unknown {
   if (signal.aborted || error instanceof LlmError) return error;
-  return new LlmError(`an image could not be uploaded: ${errorChain(error)}`, "TRANSPORT", { cause: error });
+  return new LlmError(`Quorvane image upload failed: ${errorChain(error)}`, "TRANSPORT", { cause: error });
 }

@@ -52,8 +52,8 @@ async function releaseLost(
   signal: AbortSignal,
 ): Promise<void> {
   const named = files.filter(({ fileId }) => detailNamesFileId(detail, fileId));
-  for (const { version } of named.length > 0 ? named : files) {
-    await services.files.release(version, connection, FILE_EXPIRY, signal);
+  for (const { fileId, version } of named.length > 0 ? named : files) {
+    await services.files.release(version, connection, FILE_EXPIRY, signal, fileId);
   }
 }
 

@@ -76,6 +76,11 @@ test("a released file is forgotten, also when the provider doesn't have it any m
   server.files.clear();
   assert.equal(await store.release(image("a"), connection, expiry), true);
   assert.equal(await newStore().release(image("a"), connection, expiry), false);
+
+  assert.equal(await store.resolve(image("a"), connection, expiry), "file_2");
+  // A slower request hears only now that the first file is lost.
+  assert.equal(await store.release(image("a"), connection, expiry, undefined, "file_1"), false);
+  assert.ok(server.files.has("file_2"));
 });
 
 test("a full storage gives up the oldest files of the harness, and no others", async (t) => {
@@ -101,11 +106,25 @@ test("whoever gives up an upload doesn't take it from the others", async (t) => 
   const { server, connection, newStore } = await fixture(t);
   const store = newStore();
   const [first, second] = [new AbortController(), new AbortController()];
+  const receive = server.files.handle.bind(server.files);
+  server.files.handle = (request) => {
+    first.abort(new Error("first left"));
+    return receive(request);
+  };
   const waits = [first, second].map((control) => store.resolve(image("a"), connection, expiry, control.signal));
-  first.abort(new Error("first left"));
   await assert.rejects(waits[0] ?? assert.fail(), /first left/);
   assert.equal(await waits[1], "file_1");
   assert.equal(server.otherRequests.length, 1);
+});
+
+test("an upload that nobody waits for any more doesn't begin", async (t) => {
+  const { connection, newStore } = await fixture(t);
+  const store = newStore();
+  const control = new AbortController();
+  const wait = store.resolve(image("a"), connection, expiry, control.signal);
+  control.abort(new Error("not needed"));
+  await assert.rejects(wait, /not needed/);
+  assert.equal(await store.resolve(image("b"), connection, expiry), "file_1");
 });
 
 test("an index that can't be read is put aside", async (t) => {
