@@ -14,6 +14,8 @@ export async function watchPath(
   const watcher = watch(watched, {
     depth: 0,
     ignoreInitial: true,
+    // Otherwise removals come late, and files that look like those of an editor never.
+    atomic: false,
     ignored: (entry) => kind === "file" && entry !== watched && entry !== path,
   });
   watcher.on("all", (_event, entry) => {

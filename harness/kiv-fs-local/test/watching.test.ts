@@ -19,12 +19,13 @@ test("a watch tells of a file that appears, and of a directory's own entries onl
       },
       t.signal,
     );
-  const stops = [await watch("new.txt"), await watch("")];
+  const stops = [await watch("new~"), await watch("")];
   t.after(() => Promise.all(stops.map((stop) => stop())));
 
-  const appeared = Promise.all([once(seen, "new.txt"), once(seen, "")]);
+  // Editors name their copies like this one.
+  const appeared = Promise.all([once(seen, "new~"), once(seen, "")]);
   writeFileSync(at("inner/deep.txt"), "");
-  writeFileSync(at("new.txt"), "");
+  writeFileSync(at("new~"), "");
   await appeared;
   changes.length = 0;
 

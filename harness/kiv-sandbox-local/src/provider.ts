@@ -80,7 +80,7 @@ export class LocalSandboxProvider extends Service implements SandboxProvider {
     const replacement = this.overrides.probes?.[runner];
     if (replacement) return replacement();
     const policy: SandboxPolicy = { mode: "read-only", workspaceRoot: tmpdir() };
-    const nothing = runner === "windows-acl" ? ["cmd", "/c", "exit 0"] : ["true"];
+    const nothing = runner === "windows-acl" ? ["cmd", "/c", "exit", "0"] : ["true"];
     const [program, ...profile] = await this.runnerArgv(runner, policy);
     if (program === undefined) return "unusable";
     const works = await succeeds([program, ...profile, "--", ...nothing], this.config.probeTimeoutMs);

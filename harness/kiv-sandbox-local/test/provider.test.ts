@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { test, type TestContext } from "node:test";
 import type { SandboxPolicy } from "@quorvane-ai/kiv-sandbox-policy";
 import { Context } from "@quorvane-ai/trellon";
@@ -136,6 +137,30 @@ test("on Windows, commands get grants that end with the provider, whatever fails
   assert.equal(existsSync(temp), false);
   assert.equal(warnings[0], "sandbox-local: windows-acl grant cleanup completed with 2 failure(s)");
   assert.equal(warnings.length, 3);
+});
+
+test("on Windows, a runner is tried out, and models are told how to examine it, unless it is somebody's own", async (t) => {
+  const call = `--workspace ${tmpdir()} --temp ${tmpdir()} --mode read-only -- cmd /c exit 0`;
+  for (const [expected, answer] of [
+    [call, "partial"],
+    ["another call", "unusable"],
+  ] as const) {
+    const { windowsAcl } = fakeAcl({}, ["bash", "-c", `[ "$*" = "$0" ]`, expected]);
+    const { provider } = await start(t, { platform: "win32", windowsAcl });
+    assert.equal(await provider.probeRunner("windows-acl"), answer);
+  }
+
+  const { windowsAcl } = fakeAcl();
+  for (const [config, skills] of [
+    [{}, [windowsAcl.diagnosisSkill]],
+    [{ runnerCommand: ["own.exe"], runnerFailureSignatures: ["own:"] }, []],
+  ] as const) {
+    const registered: unknown[] = [];
+    const { host } = await start(t, { platform: "win32", windowsAcl }, config as Config);
+    host.ctx.root.provide("skills", { register: (skill: unknown) => registered.push(skill) });
+    await new Promise(setImmediate);
+    assert.deepEqual(registered, skills);
+  }
 });
 
 test("on Windows, a command doesn't run when its grants can't be made or there is no runner", async (t) => {

@@ -11,6 +11,8 @@ export async function resolveExecutable(
   env: Readonly<ChildVariables>,
   signal?: AbortSignal,
 ): Promise<string> {
+  if (command === "") throw new Error("subprocess-local: executable must be non-empty");
+  signal?.throwIfAborted();
   const candidates = executableCandidates(command, env, process.platform, process.cwd());
   for (const candidate of candidates) {
     signal?.throwIfAborted();
@@ -30,7 +32,6 @@ export function executableCandidates(
   platform: NodeJS.Platform,
   cwd: string,
 ): string[] {
-  if (command === "") throw new Error("subprocess-local: executable must be non-empty");
   if (isAbsolute(command, platform)) return [command];
   const windows = platform === "win32";
   if (command.includes("/") || (windows && command.includes("\\"))) {

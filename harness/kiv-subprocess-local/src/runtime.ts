@@ -8,7 +8,6 @@ import {
 } from "@quorvane-ai/kiv-subprocess";
 import type { Context } from "@quorvane-ai/trellon";
 import { once } from "node:events";
-import { userInfo } from "node:os";
 import type { Duplex } from "node:stream";
 import { type ContainmentKind, fallbackReason } from "./containment.ts";
 import { spawnSubprocess } from "./direct-spawn.ts";
@@ -20,6 +19,7 @@ import type { OwnedProcess } from "./managed-process.ts";
 import { targetEnvironment, validateSubprocessSpec } from "./spec.ts";
 import { openSpills, type Spills } from "./spills.ts";
 import { openPseudoTerminal } from "./terminal/pseudo-terminal.ts";
+import { terminalEnvironment } from "./terminal/terminal-environment.ts";
 import { LocalTerminalHandle } from "./terminal/terminal-handle.ts";
 
 /** Starts programs on this machine. None of them outlives the service. */
@@ -61,10 +61,10 @@ export class LocalSubprocessRuntime extends SubprocessRuntime {
     validateSubprocessSpec(spec);
     const env = targetEnvironment({ ...spec, env: { TERM: spec.terminalType, ...spec.env } });
     this.tellFallback("terminal");
+    // First: a terminal that can't be inspected couldn't be closed either.
+    const inspector = createProcessInspector();
     const terminal = await openPseudoTerminal(spec, env);
-    const handle = new LocalTerminalHandle(terminal, createProcessInspector(), spec.graceMs, () =>
-      this.terminals.delete(handle),
-    );
+    const handle = new LocalTerminalHandle(terminal, inspector, spec.graceMs, () => this.terminals.delete(handle));
     this.terminals.add(handle);
     if (this.ending) {
       // The service's end began while the terminal was opened, and knows nothing of it.
@@ -80,9 +80,7 @@ export class LocalSubprocessRuntime extends SubprocessRuntime {
 
   async terminalEnvironment(signal?: AbortSignal): Promise<TerminalEnvironment> {
     signal?.throwIfAborted();
-    const windows = process.platform === "win32";
-    const defaultShell = windows ? process.env["ComSpec"] : process.env["SHELL"] || loginShell();
-    return { platform: windows ? "windows" : "posix", ...(defaultShell && { defaultShell }) };
+    return terminalEnvironment(process.platform, process.env);
   }
 
   /** Ends all that was started and waits for it. */
@@ -162,13 +160,4 @@ async function closeControl(control: Duplex): Promise<void> {
   const closed = once(control, "close");
   control.destroy();
   await closed;
-}
-
-/** The user database knows no user for some ids, as in containers. */
-function loginShell(): string | null {
-  try {
-    return userInfo().shell;
-  } catch {
-    return null;
-  }
 }

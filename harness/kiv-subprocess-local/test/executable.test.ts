@@ -15,7 +15,6 @@ test("a command is looked for where the platform's own search looks", () => {
     ["/bin/git", "linux", {}, ["/bin/git"]],
     ["a\\b", "linux", { PATH: "/one" }, ["/one/a\\b"]],
     ["./x", "linux", {}, /command "\.\/x" is a relative path; use an absolute path or a bare PATH name/],
-    ["", "linux", {}, /executable must be non-empty/],
     [
       "git",
       "win32",
@@ -56,8 +55,9 @@ test("the first file that can be run is the one", async (t) => {
     message: `subprocess-local: command "${at("plain/tool")}" is not an executable file`,
   });
   await assert.rejects(subprocess.resolveExecutable("other", { PATH }), SubprocessExecutableNotFoundError);
-  await assert.rejects(
-    subprocess.resolveExecutable("tool", { PATH }, AbortSignal.abort("enough")),
-    (reason) => reason === "enough",
-  );
+  const aborted = AbortSignal.abort(new Error("enough"));
+  await assert.rejects(subprocess.resolveExecutable("", {}, aborted), /executable must be non-empty/);
+  for (const command of ["tool", "./tool"]) {
+    await assert.rejects(subprocess.resolveExecutable(command, { PATH }, aborted), /enough/);
+  }
 });

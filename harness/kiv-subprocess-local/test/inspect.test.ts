@@ -1,6 +1,10 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
-import { parseProcStat } from "../src/inspect/linux-process.ts";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test, type TestContext } from "node:test";
+import { LinuxProcessInspector } from "../src/inspect/linux-inspector.ts";
+import { linuxProcessGroupLiveMember, parseProcStat } from "../src/inspect/linux-process.ts";
 import { MacProcessInspector } from "../src/inspect/mac-inspector.ts";
 import { processTree } from "../src/inspect/process-table.ts";
 import { WindowsProcessInspector } from "../src/inspect/windows-inspector.ts";
@@ -27,6 +31,64 @@ test("a Linux status line is read whatever the program is called, or not at all"
     "12 (a) S 1 12 11 0 -1",
   ]) {
     assert.equal(parseProcStat(line), undefined, line);
+  }
+});
+
+/** Files as /proc has them, for processes of these states and groups. Each has a terminal as its standard input. */
+function linuxProcesses(t: TestContext, processes: Record<number, [state: string, group: number]>): string {
+  const proc = mkdtempSync(join(tmpdir(), "kiv-proc-"));
+  t.after(() => rmSync(proc, { recursive: true }));
+  for (const [pid, [state, group]] of Object.entries(processes)) {
+    mkdirSync(join(proc, pid, "task", pid, "fd"), { recursive: true });
+    symlinkSync("/dev/tty", join(proc, pid, "task", pid, "fd", "0"));
+    const after = "4194304 0 0 0 0 0 0 0 0 20 0 1 0 0 98765 1000";
+    writeFileSync(join(proc, pid, "stat"), `${pid} (cat) ${state} 1 ${group} 7 34816 7 ${after}\n`);
+  }
+  return proc;
+}
+
+test("Linux: a group lives as long as one of its members runs", (t) => {
+  const proc = linuxProcesses(t, { 7: ["S", 7], 8: ["Z", 7], 9: ["Z", 9] });
+  const members = [7, 9, 10].map((group) => linuxProcessGroupLiveMember(group, 8, proc));
+  assert.deepEqual(members, [7, false, undefined]);
+});
+
+test("Linux: a program waits for the terminal when the call it is blocked in reads standard input", (t) => {
+  const proc = linuxProcesses(t, { 7: ["S", 7] });
+  const memory = Buffer.alloc(40);
+  memory.writeUInt8(0b01, 8); // the set of descriptor 0
+  memory.writeUInt8(0b10, 16); // and of 1
+  memory.writeInt16LE(1, 24 + 4); // 0, for input
+  memory.writeInt16LE(4, 32 + 4); // 0, for output
+  writeFileSync(join(proc, "7", "mem"), memory);
+  mkdirSync(join(proc, "7", "fdinfo"));
+  for (const [epoll, watched] of [
+    [5, 0],
+    [6, 3],
+  ]) {
+    writeFileSync(join(proc, "7", "fdinfo", String(epoll)), `pos:\t0\ntfd:        ${watched} events:       19\n`);
+  }
+  const cases: [arch: string, call: string, waits: boolean][] = [
+    // What a shell leaves in registers that the call doesn't use.
+    ["x64", "0 0x0 0x557d 0x2000 0xd4275dcd5a0225c9 0x7 0x557e 0x7ffc 0x7ff4", true],
+    ["x64", "0 0x3 0x557d 0x2000 0x0 0x0 0x0 0x7ffc 0x7ff4", false],
+    ["x64", "270 0x1 0x8 0x0 0x0 0x0 0x0", true],
+    ["x64", "23 0x2 0x10 0x0 0x0 0x0 0x0", false],
+    ["x64", "23 0x0 0x8 0x0 0x0 0x0 0x0", false],
+    ["x64", "7 0x18 0x1 0xffffffff 0x0 0x0 0x0", true],
+    ["x64", "271 0x20 0x1 0x0 0x0 0x0 0x0", false],
+    ["x64", "7 0x18 0x0 0x0 0x0 0x0 0x0", false],
+    ["x64", "232 0x5 0x8 0x10 0xffffffff 0x0 0x0", true],
+    ["x64", "281 0x6 0x8 0x10 0xffffffff 0x0 0x0", false],
+    ["x64", "1 0x0 0x8 0x10 0x0 0x0 0x0", false],
+    ["x64", "running", false],
+    ["x64", "-1 0x0 0x0", false],
+    ["arm64", "63 0x0 0x8 0x10 0x0 0x0 0x0", true],
+    ["arm64", "0 0x0 0x8 0x10 0x0 0x0 0x0", false],
+  ];
+  for (const [arch, call, waits] of cases) {
+    writeFileSync(join(proc, "7", "task", "7", "syscall"), `${call}\n`);
+    assert.equal(new LinuxProcessInspector(arch, proc).isStdinWaiting(7, 7), waits, `${arch} ${call}`);
   }
 });
 

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { test } from "node:test";
 import { WindowsProcessInspector } from "../src/inspect/windows-inspector.ts";
 import type { PseudoTerminal } from "../src/terminal/pseudo-terminal.ts";
+import { terminalEnvironment } from "../src/terminal/terminal-environment.ts";
 import { LocalTerminalHandle } from "../src/terminal/terminal-handle.ts";
 import { isRunning, startRuntime } from "./support.ts";
 
@@ -52,7 +53,12 @@ test("a shell has a terminal, whose foreground can be seen and signalled", async
   assert.equal(await terminal.inspectActivity(), "busy");
   assert.equal(await terminal.signalForeground("SIGINT"), foreground.processGroupId);
   await shows(/\$ /);
-  assert.equal(await terminal.inspectActivity(), "idle");
+  while ((await terminal.inspectActivity()) !== "idle");
+
+  // Here it is the shell itself that works.
+  terminal.write("echo begun; while :; do :; done\n");
+  await shows(/begun\r\n/);
+  assert.equal(await terminal.inspectActivity(), "busy");
   await assert.rejects(terminal.signalForeground("SIGKILL"), /refusing to SIGKILL the terminal shell/);
 });
 
@@ -69,15 +75,24 @@ test("neither a long input nor a slow reader holds up the harness or loses anyth
   await shows(/\n14000\r\n/);
 });
 
+/** Keeps what is done to it. News of its program's end never comes. */
+function silentTerminal(events: unknown[]): PseudoTerminal {
+  return {
+    pid: 7,
+    done: new Promise(() => {}),
+    onData: () => () => undefined,
+    write: (data) => void events.push(data),
+    kill: (signal) => void events.push(signal),
+    pause: () => undefined,
+    resume: () => undefined,
+    resize: () => undefined,
+  };
+}
+
 test("Windows: a terminal gets the signals that the platform has", async () => {
   const typed: unknown[] = [];
   const signalled: unknown[] = [];
-  const terminal = {
-    pid: 7,
-    done: new Promise<never>(() => {}),
-    onData: () => undefined,
-    write: (data: unknown) => void typed.push(data),
-  } as unknown as PseudoTerminal;
+  const terminal = silentTerminal(typed);
   const system = { list: () => [], state: () => undefined };
   const inspector = new WindowsProcessInspector(system, (...tree) => void signalled.push(tree));
   const handle = new LocalTerminalHandle(terminal, inspector, 1, () => undefined, "win32");
@@ -87,6 +102,37 @@ test("Windows: a terminal gets the signals that the platform has", async () => {
   for (const signal of ["SIGTSTP", "SIGHUP"] as const) {
     await assert.rejects(handle.signalForeground(signal), /unsupported on Windows/);
   }
+});
+
+test("Windows: a terminal closes, whether or not its shell can be identified and its end is told", async () => {
+  const closeWith = async (started: string | undefined): Promise<unknown[]> => {
+    const events: unknown[] = [];
+    let active = true;
+    const system = {
+      list: () => [{ pid: 7, parentPid: 1 }],
+      state: () => (started === undefined ? undefined : { started, active }),
+    };
+    const inspector = new WindowsProcessInspector(system, (...tree) => {
+      events.push(tree);
+      active = !tree[1];
+    });
+    const handle = new LocalTerminalHandle(silentTerminal(events), inspector, 1, () => events.push("closed"), "win32");
+    const end = await handle.terminate().catch((error: Error) => error.message);
+    if (end === undefined) assert.deepEqual(await handle.done, { exitCode: null, signal: null });
+    return [...events, end];
+  };
+  assert.deepEqual(await closeWith("1:1"), [[7, false], [7, true], "closed", undefined]);
+  const unknown = ["SIGTERM", "SIGKILL", "terminal cleanup failed; surviving pid: 7"];
+  assert.deepEqual(await closeWith(undefined), unknown);
+});
+
+test("a person's shell is the one that the platform names", () => {
+  const cases: [NodeJS.Platform, Record<string, string>, unknown][] = [
+    ["win32", { ComSpec: "C:\\cmd.exe", SHELL: "/bin/sh" }, { platform: "windows", defaultShell: "C:\\cmd.exe" }],
+    ["win32", { ComSpec: "" }, { platform: "windows" }],
+    ["darwin", { SHELL: "/bin/zsh" }, { platform: "posix", defaultShell: "/bin/zsh" }],
+  ];
+  for (const [platform, env, expected] of cases) assert.deepEqual(terminalEnvironment(platform, env), expected);
 });
 
 test("a terminal closes with all that was started in it, also what has left the shell", async (t) => {

@@ -23,7 +23,7 @@ export interface ForegroundProcess {
   readonly waitsForInput: boolean;
 }
 
-/** "idle" when the shell itself is in the foreground; "unknown" where the platform can't tell. */
+/** "idle" when the shell waits for a command; "unknown" where the platform can't tell. */
 export type TerminalActivity = "idle" | "busy" | "unknown";
 
 export interface TerminalHandle {

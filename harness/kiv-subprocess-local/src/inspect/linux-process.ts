@@ -15,6 +15,9 @@ export interface LinuxProcessStatus {
   readonly started: string;
 }
 
+/** Where Linux tells about processes. */
+export const PROC = "/proc";
+
 /** Ended and not yet collected by the parent, or on the way there. */
 const QUIESCENT_STATES = "ZXx";
 
@@ -45,9 +48,9 @@ export function parseProcStat(text: string): LinuxProcessStatus | undefined {
   };
 }
 
-export function readLinuxProcess(pid: number): LinuxProcessStatus | undefined {
+export function readLinuxProcess(pid: number, proc = PROC): LinuxProcessStatus | undefined {
   try {
-    return parseProcStat(readFileSync(`/proc/${pid}/stat`, "latin1"));
+    return parseProcStat(readFileSync(`${proc}/${pid}/stat`, "latin1"));
   } catch {
     // It has ended, or is hidden from this user.
     return undefined;
@@ -55,9 +58,9 @@ export function readLinuxProcess(pid: number): LinuxProcessStatus | undefined {
 }
 
 /** The ids of all processes; nothing when they are hidden. */
-export function linuxProcessIds(): number[] | undefined {
+export function linuxProcessIds(proc = PROC): number[] | undefined {
   try {
-    return readdirSync("/proc")
+    return readdirSync(proc)
       .filter((name) => /^\d+$/.test(name))
       .map(Number);
   } catch {
@@ -66,14 +69,18 @@ export function linuxProcessIds(): number[] | undefined {
 }
 
 /** A member of the group that still runs; false when all its members have ended; nothing when it has none. */
-export function linuxProcessGroupLiveMember(groupId: number, knownMember?: number): number | false | undefined {
+export function linuxProcessGroupLiveMember(
+  groupId: number,
+  knownMember?: number,
+  proc = PROC,
+): number | false | undefined {
   const isLive = (pid: number): boolean | undefined => {
-    const status = readLinuxProcess(pid);
+    const status = readLinuxProcess(pid, proc);
     return status?.pgrp === groupId ? !isQuiescent(status.state) : undefined;
   };
   if (knownMember !== undefined && isLive(knownMember)) return knownMember;
   let found: false | undefined;
-  for (const pid of linuxProcessIds() ?? []) {
+  for (const pid of linuxProcessIds(proc) ?? []) {
     const live = isLive(pid);
     if (live) return pid;
     if (live === false) found = false;

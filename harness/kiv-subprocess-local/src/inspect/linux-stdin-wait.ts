@@ -23,68 +23,77 @@ const POLL_ENTRY_BYTES = 8;
 const MOST_POLL_ENTRIES = 1024;
 const POLLIN = 1;
 
-/** Whether a thread of the process is blocked until something is typed into the terminal. */
-export function waitsOnTerminal(pid: number, terminal: number, arch: string): boolean {
+/**
+ * Whether a thread of the process is blocked until something is typed into the terminal. The process is named by its
+ * directory below /proc.
+ */
+export function waitsOnTerminal(directory: string, terminal: number, arch: string): boolean {
   const table = SYSCALLS[arch];
   if (!table) return false;
-  return threadsOf(pid).some((thread) => {
-    const syscall = readSyscall(pid, thread);
-    return syscall && waitsOnStdin(pid, syscall, table) && stdinIs(terminal, pid, thread);
+  return threadsOf(directory).some((thread) => {
+    const syscall = readSyscall(thread);
+    return syscall && waitsOnStdin(directory, syscall, table) && stdinIs(terminal, thread);
   });
 }
 
-function threadsOf(pid: number): string[] {
-  return attempt(() => readdirSync(`/proc/${pid}/task`)) ?? [];
+function threadsOf(directory: string): string[] {
+  return (attempt(() => readdirSync(`${directory}/task`)) ?? []).map((thread) => `${directory}/task/${thread}`);
 }
 
-/** The call a thread is blocked in: its number, then its arguments. */
-function readSyscall(pid: number, thread: string): number[] | undefined {
-  const text = attempt(() => readFileSync(`/proc/${pid}/task/${thread}/syscall`, "latin1").trim());
+/**
+ * The call a thread is blocked in: its number, then six registers. Those that the call has no argument for hold what was
+ * left in them, also numbers too large to be exact.
+ */
+function readSyscall(thread: string): number[] | undefined {
+  const text = attempt(() => readFileSync(`${thread}/syscall`, "latin1").trim());
   if (!text || text === "running" || text.startsWith("-1 ")) return undefined;
-  const values = text.split(" ").slice(0, 7).map(Number);
-  return values.every(Number.isSafeInteger) ? values : undefined;
+  return text.split(" ").slice(0, 7).map(Number);
 }
 
-function waitsOnStdin(pid: number, [call, first = 0, second = 0, third = 0]: number[], table: SyscallTable): boolean {
+function waitsOnStdin(
+  directory: string,
+  [call, first = 0, second = 0, third = 0]: number[],
+  table: SyscallTable,
+): boolean {
   switch (call) {
     case table.read:
       return first === 0;
     case table.select:
     case table.pselect:
-      return first >= 1 && fdSetHasStdin(pid, second);
+      return first >= 1 && fdSetHasStdin(directory, second);
     case table.poll:
     case table.ppoll:
-      return pollHasStdin(pid, first, second);
+      return pollHasStdin(directory, first, second);
     case table.epollWait:
     case table.epollPwait:
-      return third >= 1 && epollHasStdin(pid, first);
+      return third >= 1 && epollHasStdin(directory, first);
     default:
       return false;
   }
 }
 
-function fdSetHasStdin(pid: number, address: number): boolean {
-  const [firstByte = 0] = readMemory(pid, address, 1) ?? [];
+function fdSetHasStdin(directory: string, address: number): boolean {
+  const [firstByte = 0] = readMemory(directory, address, 1) ?? [];
   return (firstByte & 1) === 1;
 }
 
-function pollHasStdin(pid: number, address: number, count: number): boolean {
-  const entries = readMemory(pid, address, Math.min(count, MOST_POLL_ENTRIES) * POLL_ENTRY_BYTES);
+function pollHasStdin(directory: string, address: number, count: number): boolean {
+  const entries = readMemory(directory, address, Math.min(count, MOST_POLL_ENTRIES) * POLL_ENTRY_BYTES);
   for (let at = 0; entries && at + POLL_ENTRY_BYTES <= entries.length; at += POLL_ENTRY_BYTES) {
     if (entries.readInt32LE(at) === 0 && entries.readInt16LE(at + 4) & POLLIN) return true;
   }
   return false;
 }
 
-function epollHasStdin(pid: number, descriptor: number): boolean {
-  const watched = attempt(() => readFileSync(`/proc/${pid}/fdinfo/${descriptor}`, "latin1"));
+function epollHasStdin(directory: string, descriptor: number): boolean {
+  const watched = attempt(() => readFileSync(`${directory}/fdinfo/${descriptor}`, "latin1"));
   return /^tfd:\s*0\s/m.test(watched ?? "");
 }
 
-function readMemory(pid: number, address: number, length: number): Buffer | undefined {
+function readMemory(directory: string, address: number, length: number): Buffer | undefined {
   if (address === 0 || length <= 0) return undefined;
   return attempt(() => {
-    const memory = openSync(`/proc/${pid}/mem`, "r");
+    const memory = openSync(`${directory}/mem`, "r");
     try {
       const bytes = Buffer.alloc(length);
       return bytes.subarray(0, readSync(memory, bytes, 0, length, address));
@@ -94,8 +103,8 @@ function readMemory(pid: number, address: number, length: number): Buffer | unde
   });
 }
 
-function stdinIs(terminal: number, pid: number, thread: string): boolean {
-  const stdin = `/proc/${pid}/task/${thread}/fd/0`;
+function stdinIs(terminal: number, thread: string): boolean {
+  const stdin = `${thread}/fd/0`;
   return (
     attempt(() => {
       if (readlinkSync(stdin) === "/dev/tty") return true;

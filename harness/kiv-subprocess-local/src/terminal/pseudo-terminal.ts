@@ -10,12 +10,15 @@ export interface PseudoTerminal {
   readonly pid: number;
   /** The program's end. By then, all that was printed has been handed over. */
   readonly done: Promise<ProcessOutcome>;
-  onData(listener: (bytes: Buffer) => void): void;
+  /** The function returned ends it. */
+  onData(listener: (bytes: Buffer) => void): () => void;
   write(data: string | Uint8Array): void;
   /** Keeps the programs from printing on. What is left when they have ended comes all the same. */
   pause(): void;
   resume(): void;
   resize(cols: number, rows: number): void;
+  /** Signals the program, or whoever has its id by now. Windows has no signals: there the terminal closes, once. */
+  kill(signal: NodeJS.Signals): void;
 }
 
 /** What the library's terminals have beyond its types, except on Windows. */
@@ -37,6 +40,7 @@ export async function openPseudoTerminal(spec: TerminalSpec, env: Record<string,
   const terminal = loadNodePty().spawn(program, args, { cwd, env, cols, rows, encoding: null });
   const input = process.platform === "win32" ? undefined : openInput(terminal as PosixTerminal);
   let ended = false;
+  let closes = false;
   let endCheck: NodeJS.Timeout | undefined;
 
   const resume = (): void => {
@@ -53,7 +57,10 @@ export async function openPseudoTerminal(spec: TerminalSpec, env: Record<string,
       });
     }),
     // These are bytes, but on Windows texts.
-    onData: (listener) => void terminal.onData((data) => listener(Buffer.from(data))),
+    onData(listener) {
+      const subscription = terminal.onData((data) => listener(Buffer.from(data)));
+      return () => subscription.dispose();
+    },
     write: (data) => (input ? input.write(data) : terminal.write(Buffer.from(data).toString())),
     pause() {
       if (!isRunning(terminal.pid)) return;
@@ -67,6 +74,13 @@ export async function openPseudoTerminal(spec: TerminalSpec, env: Record<string,
     resize(cols, rows) {
       // The descriptor of a terminal that has ended may be another one's by now.
       if (!ended) terminal.resize(cols, rows);
+    },
+    kill(signal) {
+      if (process.platform !== "win32") terminal.kill(signal);
+      else if (!closes) {
+        closes = true;
+        terminal.kill();
+      }
     },
   };
 }

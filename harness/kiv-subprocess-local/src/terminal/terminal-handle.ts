@@ -25,6 +25,7 @@ export class LocalTerminalHandle implements TerminalHandle {
   private readonly range: TerminalRange;
   private readonly onClosed: () => void;
   private readonly platform: NodeJS.Platform;
+  private readonly unreportedEnd = Promise.withResolvers<ProcessOutcome>();
   private exited = false;
   private closing: Promise<void> | undefined;
 
@@ -41,11 +42,11 @@ export class LocalTerminalHandle implements TerminalHandle {
     this.inspector = inspector;
     this.graceMs = graceMs;
     this.pid = terminal.pid;
-    this.range = new TerminalRange(terminal.pid, inspector, graceMs);
-    this.output = this.readOutput();
-    this.done = terminal.done.finally(() => {
+    this.range = new TerminalRange(terminal, inspector, graceMs);
+    this.done = Promise.race([terminal.done, this.unreportedEnd.promise]).finally(() => {
       this.exited = true;
     });
+    this.output = this.readOutput();
   }
 
   write(data: string | Uint8Array): void {
@@ -66,7 +67,9 @@ export class LocalTerminalHandle implements TerminalHandle {
     if (this.exited) return "idle";
     const group = this.platform === "win32" ? undefined : this.inspector.foregroundPgid(this.pid);
     if (group === undefined) return "unknown";
-    return group === this.pid ? "idle" : "busy";
+    if (group !== this.pid) return "busy";
+    // A shell also works by itself, as in a loop. Only Linux tells that from waiting for the next command.
+    return this.platform !== "linux" || this.inspector.isStdinWaiting(group, this.pid) ? "idle" : "busy";
   }
 
   async signalForeground(signal: TerminalSignal): Promise<number> {
@@ -101,6 +104,8 @@ export class LocalTerminalHandle implements TerminalHandle {
     await this.stopShell();
     // A shell may start something while it ends.
     await this.stopDescendants();
+    // The shell is known to be gone by now, also where no news of its end has come.
+    this.unreportedEnd.resolve({ exitCode: null, signal: null });
     this.onClosed();
   }
 
@@ -114,10 +119,10 @@ export class LocalTerminalHandle implements TerminalHandle {
 
   private async stopShell(): Promise<void> {
     // An interactive shell ignores SIGTERM. It ends, and saves its history, when its terminal hangs up.
-    for (const signals of [["SIGTERM", "SIGHUP"], ["SIGKILL"]] as const) {
+    const request = this.platform === "win32" ? (["SIGTERM"] as const) : (["SIGTERM", "SIGHUP"] as const);
+    for (const signals of [request, ["SIGKILL"] as const]) {
       for (const signal of signals) this.range.signalShell(signal);
       await settlesWithin(this.done, this.graceMs);
-      // The news of its end can come later than the end.
       if (!this.range.shellRuns()) return;
     }
     throw survived(`surviving pid: ${this.pid}`);
@@ -126,12 +131,15 @@ export class LocalTerminalHandle implements TerminalHandle {
   private readOutput(): Readable {
     const { terminal } = this;
     const output = new Readable({ read: () => terminal.resume() });
-    terminal.onData((bytes) => {
+    const stopReading = terminal.onData((bytes) => {
       // A terminal that is being closed flows on, so that nobody in it is stuck writing; what has no room is dropped.
       if (this.closing && output.readableLength >= output.readableHighWaterMark) return;
       if (!output.push(bytes) && !this.closing) terminal.pause();
     });
-    void terminal.done.then(() => output.push(null));
+    void this.done.then(() => {
+      stopReading();
+      output.push(null);
+    });
     return output;
   }
 }

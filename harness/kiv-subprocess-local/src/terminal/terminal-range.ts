@@ -1,21 +1,27 @@
 import { sleep } from "@quorvane-ai/kiv-util-values";
 import type { ProcessIdentity, ProcessInspector, ProcessSnapshot } from "../inspect/inspector.ts";
+import type { PseudoTerminal } from "./pseudo-terminal.ts";
 
 const POLL_MS = 25;
 
 /** The shell of a terminal and all that was started in it, also what has left the shell's tree since. */
 export class TerminalRange {
-  private readonly shellPid: number;
+  private readonly terminal: PseudoTerminal;
+  /** Absent when the platform didn't tell. Then the shell can only be reached through its terminal. */
   private readonly shell: ProcessIdentity | undefined;
   private readonly inspector: ProcessInspector;
   private readonly graceMs: number;
   private tracked: ProcessIdentity[] = [];
+  private shellEnded = false;
 
-  constructor(shellPid: number, inspector: ProcessInspector, graceMs: number) {
-    this.shellPid = shellPid;
+  constructor(terminal: PseudoTerminal, inspector: ProcessInspector, graceMs: number) {
+    this.terminal = terminal;
     this.inspector = inspector;
     this.graceMs = graceMs;
-    this.shell = inspector.snapshot().tree(shellPid).at(-1);
+    this.shell = identify(terminal.pid, inspector);
+    void terminal.done.then(() => {
+      this.shellEnded = true;
+    });
   }
 
   /** Ends them, politely at first, and answers those that survive. */
@@ -30,12 +36,15 @@ export class TerminalRange {
     return union(left, this.descendants(last)).filter((member) => last.alive(member));
   }
 
+  /** The news of the shell's end can come later than the end. */
   shellRuns(): boolean {
-    return this.shell !== undefined && this.inspector.isAlive(this.shell);
+    return !this.shellEnded && (this.shell === undefined || this.inspector.isAlive(this.shell));
   }
 
   signalShell(signal: NodeJS.Signals): void {
+    if (this.shellEnded) return;
     if (this.shell) this.inspector.signalProcess(this.shell, signal);
+    else this.terminal.kill(signal);
   }
 
   killForHostExit(): void {
@@ -54,11 +63,12 @@ export class TerminalRange {
 
   /** The shell's id may have gone to another process: then only what was seen before counts. */
   private descendants(snapshot: ProcessSnapshot): ProcessIdentity[] {
-    const tree = snapshot.tree(this.shellPid);
+    const { pid } = this.terminal;
+    const tree = snapshot.tree(pid);
     if (this.shell && tree.at(-1)?.started === this.shell.started) {
-      this.tracked = union(this.tracked, tree, snapshot.session(this.shellPid));
+      this.tracked = union(this.tracked, tree, snapshot.session(pid));
     }
-    this.tracked = this.tracked.filter((member) => member.pid !== this.shellPid && snapshot.alive(member));
+    this.tracked = this.tracked.filter((member) => member.pid !== pid && snapshot.alive(member));
     return this.tracked;
   }
 
@@ -77,6 +87,18 @@ export class TerminalRange {
       await sleep(Math.min(POLL_MS, Math.max(1, timeLeft)));
     }
     return left;
+  }
+}
+
+function identify(pid: number, inspector: ProcessInspector): ProcessIdentity | undefined {
+  try {
+    return inspector
+      .snapshot()
+      .tree(pid)
+      .find((member) => member.pid === pid);
+  } catch {
+    // The terminal is open already, and has to be usable and closable without this.
+    return undefined;
   }
 }
 
