@@ -11,6 +11,7 @@ const ConfiguredAgent = Schema.object({
   model: Schema.string(),
   reasoningEffort: Schema.string(),
   maxTokens: Schema.natural().min(1).description("The most tokens that one answer may have."),
+  subagentDepth: Schema.natural().description("How many delegations lie above the agent."),
   cwd: Schema.string().description("The working directory of a new session, as an absolute path."),
   agentPreset: Schema.string().description("The preset that a new session runs with."),
 });
@@ -73,12 +74,14 @@ export function assertDistinctIdentities(agents: readonly ConfiguredAgent[]): vo
   }
 }
 
-export function agentOptionsOf({ provider, model, reasoningEffort, maxTokens }: ConfiguredAgent): AgentOptions {
+export function agentOptionsOf(agent: ConfiguredAgent): AgentOptions {
+  const { provider, model, reasoningEffort, maxTokens, subagentDepth } = agent;
   return {
     ...(provider && { provider }),
     ...(model && { model }),
     ...(reasoningEffort && { reasoningEffort: ReasoningEffortId(reasoningEffort) }),
     ...(maxTokens && { maxTokens }),
+    ...(subagentDepth && { subagentDepth }),
   };
 }
 

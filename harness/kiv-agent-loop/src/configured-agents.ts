@@ -33,12 +33,12 @@ export async function startConfiguredAgent(site: StartSite, configured: Configur
     else if (identity.mustExist) await resumeConfigured(site, id, agentOptions);
     else await restoreOrCreateConfigured(site, id, agentOptions, meta);
   } catch (error) {
-    if (!site.ended.aborted) reportStartFailure(site.ctx, configured.id, action, id, error);
+    if (!site.ended.aborted) reportConfiguredStartupFailure(site.ctx, configured.id, action, id, error);
   }
 }
 
 async function resumeConfigured({ ctx, factory, ended }: StartSite, id: SessionId, agentOptions: AgentOptions) {
-  await waitForDrainingIdentity(ctx, id, ended);
+  await waitForDrainingConfiguredIdentity(ctx, id, ended);
   const setup = (_: Context, agent: Agent): void => applyConfiguredRoute(agent, agentOptions);
   await factory.resume(ctx, { resumeSessionId: id, agentOptions, setup });
 }
@@ -58,12 +58,16 @@ async function restoreOrCreateConfigured(
       if (ended.aborted || !(error instanceof SessionPersistenceNotFoundError)) throw error;
     }
   }
-  await waitForDrainingIdentity(ctx, id, ended);
+  await waitForDrainingConfiguredIdentity(ctx, id, ended);
   await factory.create(ctx, { sessionId: id, meta, agentOptions });
 }
 
 /** Waits until the agent and the session that an earlier mount had under the id are gone. */
-export async function waitForDrainingIdentity(ctx: Context, id: SessionId, signal: AbortSignal): Promise<void> {
+export async function waitForDrainingConfiguredIdentity(
+  ctx: Context,
+  id: SessionId,
+  signal: AbortSignal,
+): Promise<void> {
   const isGone = (): boolean => ctx.agents.get(id) === undefined && ctx.sessions.get(id) === undefined;
   if (isGone()) return;
   const gone = Promise.withResolvers<void>();
@@ -88,7 +92,7 @@ export function applyConfiguredRoute(agent: Agent, { provider, model, reasoningE
   agent.model.select({ provider, model, ...(effort !== undefined && { reasoningEffort: effort }) });
 }
 
-function reportStartFailure(
+function reportConfiguredStartupFailure(
   ctx: Context,
   configId: string,
   action: string,

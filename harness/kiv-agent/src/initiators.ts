@@ -45,7 +45,8 @@ export class Initiators {
       throw error;
     }
     const release = (): void => this.release(run);
-    if (isPromiseLike(result)) result.then(release, release);
+    // A foreign promise may fail to take the callbacks: then the run ends as well.
+    if (isPromiseLike(result)) Promise.resolve(result).then(release, release);
     else release();
     return result;
   }

@@ -2,7 +2,7 @@ import { lstatSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import type { SessionId } from "@quorvane-ai/kiv-session";
 import { COMPRESSIONS, type Compression, logSuffix, parseGenerationLogFilename } from "./generation-name.ts";
-import { compressionMismatch, duplicateSession, isErrno, retiredLayout } from "./log-errors.ts";
+import { compressionMismatch, duplicateSession, isErrno, parentIsNoDirectory, retiredLayout } from "./log-errors.ts";
 import { encodeSegment, type LogTree } from "./log-path.ts";
 import { mapInSlices } from "./slices.ts";
 
@@ -32,7 +32,7 @@ export function sessionDirectories(project: string): string[] {
 export function findLogIn(directory: string, { compression }: Pick<LogTree, "compression">): FoundLog | undefined {
   const other: Compression = compression === "none" ? "zstd" : "none";
   let found: FoundLog | undefined;
-  for (const name of unlessAbsent(() => readdirSync(directory)) ?? []) {
+  for (const name of unlessAbsent(() => namesIn(directory)) ?? []) {
     if (parseGenerationLogFilename(name, other) !== undefined) {
       throw compressionMismatch(join(directory, name), compression);
     }
@@ -75,6 +75,14 @@ function unlessAbsent<Result>(look: () => Result): Result | undefined {
   } catch (error) {
     if (isErrno(error, "ENOENT", "ENAMETOOLONG")) return undefined;
     throw error;
+  }
+}
+
+function namesIn(directory: string): string[] {
+  try {
+    return readdirSync(directory);
+  } catch (error) {
+    throw isErrno(error, "ENOTDIR") ? parentIsNoDirectory(directory, error) : error;
   }
 }
 

@@ -15,6 +15,7 @@ export function generationLogFilename(version: number, compression: Compression)
 
 /** The version in a name that `generationLogFilename` gives for this compression, and nothing for any other name. */
 export function parseGenerationLogFilename(name: string, compression: Compression): number | undefined {
-  const version = Number(/^v(\d+)\./.exec(name)?.[1]);
-  return generationLogFilename(version, compression) === name ? version : undefined;
+  const digits = /^v(\d+)\./.exec(name)?.[1];
+  if (digits === undefined || generationLogFilename(Number(digits), compression) !== name) return undefined;
+  return Number(digits);
 }

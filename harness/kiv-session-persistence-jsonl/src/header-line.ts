@@ -1,6 +1,6 @@
 import { realpathSync } from "node:fs";
 import { type SessionHeader, SessionId, SessionPersistenceCorruptionError } from "@quorvane-ai/kiv-session";
-import { isJsonObject } from "@quorvane-ai/kiv-session-format";
+import { isCount, isJsonObject } from "@quorvane-ai/kiv-session-format";
 import { sessionFormatCatalog } from "@quorvane-ai/kiv-session-format-catalog";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 import { corruptLog, isErrno, unsupportedVersion } from "./log-errors.ts";
@@ -15,6 +15,7 @@ export interface HeaderLine {
 export function parseHeaderLine(line: string, path: string): HeaderLine {
   const value = parseJson(line, path);
   if (!isJsonObject(value)) throw corruptLog("first line is not a JSON object", path);
+  if (!isCount(value.version)) throw corruptLog("header version is not a non-negative safe integer", path);
   const reading = sessionFormatCatalog.readHeader(value);
   if (reading.status === "current" && value.type === "session") return { value, header: reading.header };
   if (reading.status === "current" || reading.status === "malformed") {
@@ -22,7 +23,7 @@ export function parseHeaderLine(line: string, path: string): HeaderLine {
     throw corruptLog("first line is not a session header", path, cause);
   }
   const id = SessionId(typeof value.id === "string" ? value.id : "");
-  throw unsupportedVersion(id, Number(value.version), path);
+  throw unsupportedVersion(id, value.version, path);
 }
 
 function parseJson(line: string, path: string): unknown {

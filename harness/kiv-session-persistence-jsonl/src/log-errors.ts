@@ -33,12 +33,23 @@ export function duplicateSession(id: SessionId): SessionLayoutError {
   );
 }
 
+/** Something else lies where the directory of a session would. */
+export function parentIsNoDirectory(parent: string, cause: unknown): Error {
+  const error = new Error(`ENOTDIR: parent path exists but is not a directory: ${parent}`, { cause });
+  return Object.assign(error, { code: "ENOTDIR" });
+}
+
 export function locationOf(path: string): StoredLogLocation {
   return { kind: "jsonl", path };
 }
 
 export function corruptLog(fault: string, path: string, cause?: unknown): SessionPersistenceCorruptionError {
   return new SessionPersistenceCorruptionError(`corrupt session log: ${fault} (raw log: ${path})`, { cause });
+}
+
+/** Nobody has written the first line, or not to its end. */
+export function headerlessLog(path: string): SessionPersistenceCorruptionError {
+  return new SessionPersistenceCorruptionError(`empty or header-less session log (raw log: ${path})`);
 }
 
 export function unsupportedVersion(id: SessionId, version: number, path: string): SessionFormatUnsupportedError {

@@ -23,7 +23,8 @@ export class ReadHandle implements SessionReadHandle {
   readonly inheritedEventCount: SessionLogOffset;
   protected closing: Promise<void> | undefined;
   private readonly load: HandleParts["load"];
-  private observedLength = 0;
+  /** How many events this handle has seen in the log. It never shows fewer again. */
+  protected observedLength = 0;
 
   constructor({ header, inheritedEventCount, load }: HandleParts) {
     this.id = header.id;

@@ -11,7 +11,7 @@ import type { StoredEvent } from "@quorvane-ai/kiv-session-format";
 import { sessionFormatCatalog } from "@quorvane-ai/kiv-session-format-catalog";
 import type { Compression } from "./generation-name.ts";
 import { parseHeaderLine } from "./header-line.ts";
-import { corruptLog, locationOf } from "./log-errors.ts";
+import { headerlessLog, locationOf } from "./log-errors.ts";
 import { linesOfLog } from "./log-text.ts";
 
 /** A log as it was found in its file. */
@@ -35,7 +35,7 @@ export function decodeLog(bytes: Buffer, id: SessionId, path: string, compressio
   try {
     const { end, lines } = linesOfLog(bytes, compression);
     const [first, rows] = headAndRest(lines);
-    if (first === undefined) throw corruptLog("empty or header-less session log", path);
+    if (first === undefined) throw headerlessLog(path);
     const { value } = parseHeaderLine(first, path);
     const restore = sessionFormatCatalog.createRestore(value, { recovery: "strict", validation: "transformed" });
     for (const row of rows) restore.decodeRow(JSON.parse(row));

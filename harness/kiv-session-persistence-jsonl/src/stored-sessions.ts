@@ -7,7 +7,7 @@ import {
 } from "@quorvane-ai/kiv-session";
 import { findLogIn, projectDirectories, sessionDirectories } from "./find-log.ts";
 import { assertStoredIdentity, parseHeaderLine } from "./header-line.ts";
-import { corruptLog, duplicateSession, isErrno, locationOf } from "./log-errors.ts";
+import { duplicateSession, headerlessLog, isErrno, locationOf } from "./log-errors.ts";
 import type { LogTree } from "./log-path.ts";
 import { fileRevision, readFirstLine } from "./read-header.ts";
 import { mapInSlices } from "./slices.ts";
@@ -15,7 +15,7 @@ import { mapInSlices } from "./slices.ts";
 /** What is known of the session in a log, without reading its events. */
 export function snapshotOf(tree: LogTree, path: string, expectedId?: SessionId): StoredSessionSnapshot {
   const { line, revision } = readFirstLine(path, tree.compression);
-  if (line === undefined) throw corruptLog("empty or header-less session log", path);
+  if (line === undefined) throw headerlessLog(path);
   const { header } = parseHeaderLine(line, path);
   assertStoredIdentity(tree, path, header, expectedId);
   return { header, revision, formatStatus: "current", location: locationOf(path) };

@@ -129,6 +129,7 @@ export class WriteHandle extends ReadHandle implements SessionWriteHandle {
     if (this.owned === undefined) this.owned = await this.parts.createLog(events);
     else await this.owned.file.append(events);
     this.storedCount += events.length;
+    this.observedLength = this.storedCount;
   }
 
   private assertContinuing(events: readonly SessionEvent[]): void {

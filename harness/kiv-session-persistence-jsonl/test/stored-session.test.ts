@@ -90,7 +90,9 @@ test("a log that somebody else has changed takes nothing more, and loses nothing
   await assert.rejects(writer.append(turns(1, 2)), SessionOwnershipLostError);
   assert.deepEqual(await storedTurns(harness.ctx, "s"), [1, 2, 3]);
   await writeFile(file, whole.slice(0, whole.lastIndexOf("{")));
-  await assert.rejects(reader.read(0), /stored log shrank below a previously observed prefix \(1 < 2\)/);
+  for (const handle of [reader, writer]) {
+    await assert.rejects(handle.read(0), /stored log shrank below a previously observed prefix \(1 < 2\)/);
+  }
   await writer.close();
 });
 
@@ -104,9 +106,10 @@ test("a damaged log is refused with its place, and doesn't keep others from bein
   const [header = "", row = ""] = text.split("\n");
   const newer = `${header.replace('"version":4', '"version":5')}\n`;
   const cases: [name: string, content: string, fault: RegExp][] = [
-    ["empty", "", /empty or header-less session log/],
+    ["empty", "", /^empty or header-less session log \(raw log: .*v4\.jsonl\)$/],
     ["no-json", "{]\n", /header line is not valid JSON/],
     ["no-object", "[]\n", /first line is not a JSON object/],
+    ["no-version", '{"type":"session"}\n', /header version is not a non-negative safe integer/],
     ["no-header", '{"type":"session","version":4}\n', /first line is not a session header/],
     ["other-id", text, /requested id "other-id" does not match header id "sound"/],
     ["newer", newer, /written by a newer harness — upgrade the harness to open it \(raw log: .*v4\.jsonl\)/],

@@ -52,6 +52,7 @@ const span = {
   shadowedTokenCount: isCount,
 };
 const job = { jobId: isText, owner: isText, kind: isText, label: isText, startedAt: isPresent };
+const descriptor = { version: isPositive, provider: isText };
 const dispatch = { subCallId: isText, rootCallId: isText, parentCallId: isText, name: isText, arguments: isPresent };
 
 const settlement: DataRule = ({ turn, step, stream }) =>
@@ -66,6 +67,11 @@ const requestHeader: DataRule = ({ header }) => {
   const marksWhatIsThere = adapterDefaults(marks) && Object.keys(marks as Members).every((name) => name in config);
   return marksWhatIsThere ? undefined : " has invalid adapterDefaults";
 };
+
+const firstDescriptor = members(descriptor);
+const laterDescriptor = members({ ...descriptor, mode: isText });
+const subagentDescriptor: DataRule = (data, event) =>
+  data.version === 1 ? firstDescriptor(data, event) : laterDescriptor(data, event);
 
 const answer = withMessage("assistant", { usage: optional(isJsonObject), interrupted: optional(isBoolean) });
 const isUserMessage: Test = (value) => messageFault("user", value) === undefined;
@@ -118,7 +124,7 @@ const DATA_RULES = {
   "goal/change": members({ operation: isText }),
   "job/registered": members(job),
   "job/settled": members(job),
-  "subagent/descriptor": members({ version: isPositive, provider: isText }),
+  "subagent/descriptor": subagentDescriptor,
   "subagent/catalog": (data) => {
     nativeCatalogFact(data);
     return undefined;

@@ -25,14 +25,16 @@ export function decodeSeqRanges(compact: unknown, maxCount = Number.MAX_SAFE_INT
   const seqs: number[] = [];
   let hasRange = false;
   for (const entry of compact as unknown[]) {
-    if (!Array.isArray(entry)) {
+    if (typeof entry === "number") {
       const seq = checkedSeq(entry);
       if (seqs.length >= maxCount) throw new TypeError("sourceEventSeqs exceeds its event sequence");
       seqs.push(seq);
       continue;
     }
     hasRange = true;
-    if (entry.length !== 2) throw new TypeError("sourceEventSeqs range entries must be [start, end] pairs");
+    if (!Array.isArray(entry) || entry.length !== 2) {
+      throw new TypeError("sourceEventSeqs range entries must be [start, end] pairs");
+    }
     const start = checkedSeq(entry[0]);
     const end = checkedSeq(entry[1]);
     if (end < start) throw new TypeError("sourceEventSeqs ranges require start <= end");

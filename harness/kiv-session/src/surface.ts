@@ -72,7 +72,7 @@ export class SurfaceManager implements Surface {
 
   /** Checks an event as the next one of the log. Throws if the log can't take it, and changes nothing. */
   validateNext(event: SessionEvent): SurfacePlan | undefined {
-    validateSessionEventData(event, `session event "${event.type}"`);
+    validateSessionEventData(event, `${event.type} at seq ${event.seq}`);
     return this.planChecked(event);
   }
 

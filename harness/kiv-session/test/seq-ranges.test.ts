@@ -38,6 +38,7 @@ test("a damaged list is refused before it grows", () => {
   const cases: [unknown, number | undefined, string][] = [
     ["1", undefined, "sourceEventSeqs must be an array"],
     [[[1, 2, 3]], undefined, "sourceEventSeqs range entries must be [start, end] pairs"],
+    [["1"], undefined, "sourceEventSeqs range entries must be [start, end] pairs"],
     [[[3, 1]], undefined, "sourceEventSeqs ranges require start <= end"],
     [[[0, 3], 2], undefined, "sourceEventSeqs ranges must be strictly increasing"],
     [[0, 1, 2], 2, "sourceEventSeqs exceeds its event sequence"],
