@@ -25,7 +25,9 @@ process.exit(outcomes.some((outcome) => outcome.report !== "") ? 1 : 0);
 async function types(): Promise<Outcome> {
   const { output } = await run("tsc", ["--noEmit", "--pretty", "false"]);
   const starts = output.split(/^(?=\S)/m);
-  return { name: "types", report: starts.filter(isReported).join("").trim() };
+  // A fault of the configuration has no place.
+  const faults = starts.filter((line) => isReported(line) || line.startsWith("error"));
+  return { name: "types", report: faults.join("").trim() };
 }
 
 async function tool(name: string, program: string, args: string[]): Promise<Outcome> {
@@ -44,6 +46,9 @@ function run(program: string, args: string[]): Promise<{ output: string; failed:
     child.stdout.setEncoding("utf8").on("data", (text: string) => (output += text));
     child.stderr.setEncoding("utf8").on("data", (text: string) => (output += text));
     child.on("error", fail);
-    child.on("close", (code) => settle({ output, failed: code !== 0 }));
+    child.on("close", (code) => {
+      const failed = code !== 0;
+      settle({ output: failed && output.trim() === "" ? `error: ${program} ended without a message` : output, failed });
+    });
   });
 }

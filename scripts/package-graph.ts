@@ -1,46 +1,52 @@
 import { globSync, readFileSync } from "node:fs";
 import { isBuiltin } from "node:module";
-import { join, relative } from "node:path";
-import { PROFILE_TEMPLATES } from "../harness/kiv-app-boot/src/profile-catalogue.ts";
+import { dirname, join, relative } from "node:path";
 import { repositoryRoot, type Workspace } from "./workspaces.ts";
 
-const IMPORT = /(?:\bfrom\s*|\bimport\s*\(\s*|^\s*import\s*)"([\w@][\w@./-]*)"/gm;
-/** Packages that are loaded on first use. */
-const LAZY_IMPORT = /\bcreateLazyRequire(?:<[^(]*>)?\(\s*"([\w@][\w@./-]*)"/gm;
+/**
+ * The formatter puts each import and export statement at the start of a line. Up to the name it holds words and a few
+ * signs, so no comment or text that says "from" is taken for one.
+ */
+const STATEMENT = /^(?:import\s*|(?:import|export)\s[\w\s{},*$]*\bfrom\s*)"([^"]+)"/gm;
+/** Modules that are loaded, or only looked up, on first use. */
+const CALL = /\bimport(?:\.meta\.resolve)?\(\s*"([^"]+)"/g;
+const LAZY_REQUIRE = /\bcreateLazyRequire(?:<[^(]*>)?\(\s*"([^"]+)",\s*import\.meta\.url/g;
+const IMPORTS = [STATEMENT, CALL, LAZY_REQUIRE];
 /** A bundle imports nothing itself: the harness loads what its rows name. */
 const PLUGIN_ROW = /^\s*(?:- )?name: "?(@[\w@./-]+)"?$/gm;
-/** The program loads the bundles of its default profiles by their names. */
-const PROGRAM = "@quorvane-ai/kiv";
-const DEFAULT_BUNDLES = [...PROFILE_TEMPLATES.values()].flatMap((template) => template.bundles);
 
 /** What is wrong with the imports between packages, a line each. */
 export function packageGraphFaults(packages: Workspace[]): string[] {
-  return [...packages.flatMap(declarationFaults), ...cycleFaults(packages)];
+  const bundles = new Set(packages.filter(({ manifest }) => manifest.kiv?.bundle).map(({ manifest }) => manifest.name));
+  return [...packages.flatMap((item) => importFaults(item, bundles)), ...cycleFaults(packages)];
 }
 
-function declarationFaults({ directory, manifest }: Workspace): string[] {
+function importFaults({ directory, manifest }: Workspace, bundles: Set<string>): string[] {
   const place = relative(repositoryRoot, directory);
-  const own = manifest.name;
-  const sources = new Set([
-    ...importedPackages(directory, "src/**/*.ts", IMPORT),
-    ...importedPackages(directory, "src/**/*.ts", LAZY_IMPORT),
-    ...importedPackages(directory, "*.patch.yml", PLUGIN_ROW),
-    ...(own === PROGRAM ? DEFAULT_BUNDLES : []),
-  ]);
-  const tests = importedPackages(directory, "test/**/*.ts", IMPORT);
+  const code = specifiersIn(directory, "src/**/*.{ts,tsx}", IMPORTS);
+  const testCode = specifiersIn(directory, "test/**/*.{ts,tsx}", IMPORTS);
+  const sources = packagesOf([...code, ...specifiersIn(directory, "*.patch.yml", [PLUGIN_ROW])], manifest.name);
+  const tests = packagesOf(testCode, manifest.name);
   const dependencies = new Set(Object.keys(manifest.dependencies ?? {}));
   const devDependencies = new Set(Object.keys(manifest.devDependencies ?? {}));
   const faults: string[] = [];
+  for (const { file, specifier } of [...code, ...testCode]) {
+    const target = relative(directory, join(dirname(file), specifier));
+    if (specifier.startsWith(".") && target.startsWith("..")) {
+      faults.push(`${relative(repositoryRoot, file)} imports ${specifier} by its path: name the package instead`);
+    }
+  }
   for (const name of sources) {
-    if (name !== own && !dependencies.has(name)) faults.push(`${place} imports ${name} and doesn't declare it`);
+    if (!dependencies.has(name)) faults.push(`${place} imports ${name} and doesn't declare it`);
   }
   for (const name of tests) {
-    if (name !== own && !dependencies.has(name) && !devDependencies.has(name)) {
+    if (!dependencies.has(name) && !devDependencies.has(name)) {
       faults.push(`${place}: its tests import ${name}, which devDependencies don't declare`);
     }
   }
   for (const name of dependencies) {
-    if (!sources.has(name)) faults.push(`${place} declares ${name} and doesn't import it`);
+    // There is no code in a bundle to import: a program that depends on one loads it by its name.
+    if (!sources.has(name) && !bundles.has(name)) faults.push(`${place} declares ${name} and doesn't import it`);
   }
   for (const name of devDependencies) {
     if (dependencies.has(name) || !tests.has(name)) faults.push(`${place} declares ${name} for tests in vain`);
@@ -48,20 +54,25 @@ function declarationFaults({ directory, manifest }: Workspace): string[] {
   return faults;
 }
 
-function importedPackages(directory: string, files: string, imports: RegExp): Set<string> {
-  const names = new Set<string>();
-  for (const file of globSync(files, { cwd: directory, exclude: ["**/node_modules", "**/fixtures"] })) {
-    for (const [, specifier = ""] of readFileSync(join(directory, file), "utf8").matchAll(imports)) {
-      if (isBuiltin(specifier)) continue;
-      names.add(
-        specifier
-          .split("/")
-          .slice(0, specifier.startsWith("@") ? 2 : 1)
-          .join("/"),
-      );
-    }
-  }
-  return names;
+interface Import {
+  file: string;
+  specifier: string;
+}
+
+function specifiersIn(directory: string, files: string, patterns: RegExp[]): Import[] {
+  const paths = globSync(files, { cwd: directory, exclude: ["**/node_modules", "**/fixtures"] });
+  return paths.flatMap((path) => {
+    const file = join(directory, path);
+    const text = readFileSync(file, "utf8");
+    const matches = patterns.flatMap((pattern) => [...text.matchAll(pattern)]);
+    return matches.map(([, specifier = ""]) => ({ file, specifier }));
+  });
+}
+
+/** The packages, other than the importing one, that the specifiers lead to. */
+function packagesOf(imports: Import[], own: string): Set<string> {
+  const names = imports.flatMap(({ specifier }) => /^(?:@[\w.-]+\/)?[\w.-]+(?=\/|$)/.exec(specifier)?.[0] ?? []);
+  return new Set(names.filter((name) => name !== own && !name.startsWith(".") && !isBuiltin(name)));
 }
 
 function cycleFaults(packages: Workspace[]): string[] {

@@ -7,6 +7,7 @@ export interface Manifest {
   name: string;
   dependencies?: Record<string, string>;
   devDependencies?: Record<string, string>;
+  kiv?: { bundle?: unknown };
 }
 
 export interface Workspace {

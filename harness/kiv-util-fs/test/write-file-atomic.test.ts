@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { chmodSync, lstatSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
+import fs from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test, type TestContext } from "node:test";
@@ -40,4 +41,22 @@ test("a write that fails leaves nothing behind", async (t) => {
   await writeFileAtomic(join(directory, "taken/file"), "");
   await assert.rejects(writeFileAtomic(join(directory, "taken"), "text"), { code: "EISDIR" });
   assert.deepEqual(readdirSync(directory), ["taken"]);
+});
+
+test("a file that is held for a moment is waited for, and checked again", async (t) => {
+  const directory = scratchDirectory(t);
+  const file = join(directory, "settings.yaml");
+  await writeFileAtomic(file, "old");
+  const { rename } = fs;
+  const seen: string[] = [];
+  t.mock.method(fs, "rename", async (from: string, to: string) => {
+    if (seen.length < 3) throw Object.assign(new Error("busy"), { code: "EBUSY" });
+    await rename(from, to);
+  });
+  await writeFileAtomic(file, "new", { check: (path) => void seen.push(readFileSync(path, "utf8")) });
+  assert.deepEqual([seen, readFileSync(file, "utf8")], [["old", "old", "old"], "new"]);
+
+  const refusal = new Error("it has changed");
+  await assert.rejects(writeFileAtomic(file, "newer", { check: () => Promise.reject(refusal) }), refusal);
+  assert.deepEqual([readFileSync(file, "utf8"), readdirSync(directory)], ["new", ["settings.yaml"]]);
 });

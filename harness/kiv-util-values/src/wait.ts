@@ -18,7 +18,7 @@ export function waitFor<T>(promise: PromiseLike<T>, signal?: AbortSignal): Promi
   });
 }
 
-/** Waits at most the longest delay that timers can hold, and rejects with the signal's reason when it fires first. */
+/** Rejects with the signal's reason when it fires first. The delay is at most what timers can hold. */
 export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     if (signal?.aborted) {

@@ -26,7 +26,6 @@ export class ConfigFile {
   readonly filename: string;
   private readonly format: Format;
   private text: string | undefined;
-  private writes = 0;
   /** Nothing before the first successful read. */
   rows: EntryRow[] | undefined;
 
@@ -55,21 +54,16 @@ export class ConfigFile {
 
   /** Writes the first content, unless there is a file by now. */
   async create(rows: EntryRow[]): Promise<void> {
-    await this.replace(this.format.print(rows), "");
+    await replaceFile(this.filename, this.format.print(rows), "");
   }
 
   /** Writes the rows, unless somebody has changed the file since it was last read. */
   async write(rows: EntryRow[]): Promise<void> {
     const { text: before = "", rows: current = [] } = this;
     const text = this.format.edit(before, current, rows);
-    await this.replace(text, before);
+    await replaceFile(this.filename, text, before);
     this.text = text;
     this.rows = rows;
-  }
-
-  private async replace(text: string, expected: string): Promise<void> {
-    this.writes += 1;
-    await replaceFile(this.filename, text, this.writes, expected);
   }
 
   private async attempt<T>(stage: ConfigFileStage, step: () => T | Promise<T>): Promise<T> {

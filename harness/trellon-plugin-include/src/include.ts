@@ -92,9 +92,7 @@ export class Include extends EntryTree {
   }
 
   override commit(change: EntryChange): void {
-    // An entry that was taken out of the file may live on for a moment.
-    const isGone = change.previous !== undefined && !idsOf(this.composed).includes(change.id);
-    if (!isGone) this.persistence.record(change.id, this.recordOf(change));
+    this.persistence.record(change.id, this.recordOf(change));
     // A list that was composed before the change would undo it.
     void this.scheduleApply();
   }

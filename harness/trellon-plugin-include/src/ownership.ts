@@ -9,11 +9,17 @@ import type { EntryPatch } from "./patches.ts";
 export function fileOwnership(rows: EntryRow[], journal: Journal, patches: EntryPatch[]): Accepts {
   const places = flatten(rows);
   const patched = new Set(patches.flatMap(fieldsOf));
+  /** New entries, with the members of new groups. */
+  const added: typeof places = new Map();
+  for (const [id, change] of journal) {
+    if (change.kind !== "upsert" || !change.created) continue;
+    flatten([{ ...change.changes, id } as EntryRow], change.parent, added);
+  }
 
   const isInFile = (id: string): boolean => {
     const change = journal.get(id);
-    if (change?.kind !== "upsert") return places.has(id);
-    return (change.created || places.has(id)) && (change.parent == null || isInFile(change.parent));
+    const parent = (change?.kind === "upsert" ? change.parent : undefined) ?? added.get(id)?.parent;
+    return (added.has(id) || places.has(id)) && (parent == null || isInFile(parent));
   };
   return (id, field) => isInFile(id) && (field === undefined || !patched.has(keyOf(id, field)));
 }

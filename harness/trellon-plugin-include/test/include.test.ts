@@ -109,10 +109,12 @@ test("changes of live entries are written to the file, and to nothing else in it
 test("an edit by hand wins over an unsaved change of the same field, and over no other", async (t) => {
   const h = await host(t, "- { id: a, name: trellon:probe, config: a }\n- { id: b, name: trellon:probe, config: b }\n");
   const include = await mount(h);
+  const edited = join(h.directory, "edited.yml");
   await fs.writeFile(
-    h.file,
+    edited,
     "- { id: a, name: trellon:probe, config: theirs }\n- { id: b, name: trellon:probe, config: b }\n",
   );
+  await fs.rename(edited, h.file);
   await entry(h.loader, "include:a").update({ config: "ours", disabled: false });
   await entry(h.loader, "include:b").update({ config: "ours" });
   await include.flush();

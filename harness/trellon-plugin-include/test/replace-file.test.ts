@@ -17,7 +17,7 @@ test("a replaced file keeps its mode and the links that lead to it", async (t) =
   const { directory, file } = await directoryWith(t, "old");
   const link = join(directory, "link.yml");
   await fs.symlink(file, link);
-  await replaceFile(link, "new", 1, "old");
+  await replaceFile(link, "new", "old");
   assert.equal(await fs.readFile(file, "utf8"), "new");
   assert.equal((await fs.stat(file)).mode & 0o777, 0o600);
   assert.equal(await fs.readlink(link), file);
@@ -25,27 +25,8 @@ test("a replaced file keeps its mode and the links that lead to it", async (t) =
 
 test("content that somebody else wrote is never replaced", async (t) => {
   const { directory, file } = await directoryWith(t, "theirs");
-  await assert.rejects(replaceFile(file, "new", 1, "old"), StaleWriteError);
-  await assert.rejects(replaceFile(join(directory, "gone.yml"), "new", 1, "old"), StaleWriteError);
+  await assert.rejects(replaceFile(file, "new", "old"), StaleWriteError);
+  await assert.rejects(replaceFile(join(directory, "gone.yml"), "new", "old"), StaleWriteError);
   assert.equal(await fs.readFile(file, "utf8"), "theirs");
-  assert.deepEqual(await fs.readdir(directory), ["config.yml"]);
-});
-
-test("a file that is held for a moment is waited for, and looked at again", async (t) => {
-  const { directory, file } = await directoryWith(t, "old");
-  const { rename } = fs;
-  let attempts = 0;
-  t.mock.method(fs, "rename", async (from: string, to: string) => {
-    attempts += 1;
-    if (attempts < 3) throw Object.assign(new Error("busy"), { code: "EBUSY" });
-    await rename(from, to);
-  });
-  await replaceFile(file, "new", 1, "old");
-  assert.equal(await fs.readFile(file, "utf8"), "new");
-
-  attempts = 0;
-  const replaced = replaceFile(file, "newer", 2, "new");
-  await fs.writeFile(file, "theirs");
-  await assert.rejects(replaced, StaleWriteError);
   assert.deepEqual(await fs.readdir(directory), ["config.yml"]);
 });

@@ -31,8 +31,9 @@ export class Entry {
   subtree: EntryTree | undefined;
 
   private readonly realm: LocalRealm;
-  /** The latest hand-over of a config to the running plugin. */
+  /** The latest hand-over of a config to the running plugin, and whether it goes on. */
   private change: Promise<void> = Promise.resolve();
+  private isChanging = false;
 
   constructor(parent: EntryGroup, options: EntryOptions) {
     this.parent = parent;
@@ -46,10 +47,12 @@ export class Entry {
     return owner ? `${owner.id}:${this.options.id}` : this.options.id;
   }
 
-  /** Whether the plugin is being started or stopped at the moment. */
-  get isMoving(): boolean {
-    const { state } = this.fiber ?? {};
-    return state === FiberState.loading || state === FiberState.unloading;
+  /** Settles when the plugin has got its config, or has started or stopped. Absent while it is at rest. */
+  get moving(): Promise<void> | undefined {
+    if (this.isChanging) return this.change;
+    const { fiber } = this;
+    const isAtRest = fiber?.state !== FiberState.loading && fiber?.state !== FiberState.unloading;
+    return isAtRest ? undefined : fiber.await();
   }
 
   /**
@@ -82,6 +85,7 @@ export class Entry {
   async stop(): Promise<void> {
     await this.fiber?.dispose();
     this.change = Promise.resolve();
+    this.isChanging = false;
     this.fiber = undefined;
     this.subgroup = undefined;
     this.subtree = undefined;
@@ -102,19 +106,25 @@ export class Entry {
       return;
     }
     if (isDeepStrictEqual(previous.config, options.config)) return;
-    this.change = this.handOver(plugin, ctx);
-    const done = this.change.catch((error: unknown) => {
-      // A plugin that doesn't start with the new config has reported that itself.
-      if (this.fiber?.state !== FiberState.failed) ctx.logger.error("entry %C keeps its old config:", this.id, error);
-    });
+    const change = this.handOver(plugin, ctx);
+    this.change = change;
+    this.isChanging = true;
+    const done = change
+      .catch((error: unknown) => {
+        // A plugin that doesn't start with the new config has reported that itself.
+        if (this.fiber?.state !== FiberState.failed) ctx.logger.error("entry %C keeps its old config:", this.id, error);
+      })
+      .finally(() => {
+        if (this.change === change) this.isChanging = false;
+      });
     if (holdsEntries(plugin)) await done;
   }
 
   private async handOver(plugin: Plugin, ctx: Context): Promise<void> {
-    const { options } = this;
-    const config = await configFor(plugin, options.config, (value) => interpolate(ctx, value));
+    const written = this.options.config;
+    const config = await configFor(plugin, written, (value) => interpolate(ctx, value));
     // A later form of the row may have been quicker.
-    if (options === this.options) await this.fiber?.update(config);
+    if (isDeepStrictEqual(written, this.options.config)) await this.fiber?.update(config);
   }
 
   /** Whether the running fiber goes on with the row, apart from its config. */
@@ -128,12 +138,15 @@ export class Entry {
     const { tree } = this.parent;
     const fiber = this.apply(ctx, plugin, config);
     fiber.entry = this;
+    fiber.label = `entry ${this.id} (${this.options.name})`;
     let current = config;
     // Ahead of the plugin's own hooks, which are only asked about what it can't see through its volatile fields.
     fiber.updateHooks.unshift((next, restart) => {
       const previous = current;
       current = next;
-      if (!equal(previous, next, fiber.runtime?.Config as ConfigSchema | undefined)) return restart();
+      // Members of a group also change without a new config, so the group itself compares.
+      const isSame = !holdsEntries(plugin) && equal(previous, next, fiber.runtime?.Config as ConfigSchema | undefined);
+      if (!isSame) return restart();
       if (refillVolatile(fiber, next)) tree.ctx.events.announce("loader/volatile-update");
       return undefined;
     });

@@ -1,6 +1,6 @@
 import type { Context } from "@quorvane-ai/trellon";
 import { Entry } from "./entry.ts";
-import { assignIds, idsOf } from "./ids.ts";
+import { assignIds } from "./ids.ts";
 import { groupKey } from "./marker.ts";
 import type { EntryOptions, EntryRow } from "./options.ts";
 import type { EntryTree } from "./tree.ts";
@@ -37,7 +37,7 @@ export class EntryGroup {
    */
   update(rows: EntryRow[]): Promise<void> {
     if (this.isStopped) return Promise.resolve();
-    this.data = assignIds(rows, this.data, idsOf(this.tree.root.data));
+    this.data = assignIds(rows, this.data, this.tree.ids());
     const { owner } = this;
     if (owner) owner.options.config = this.data;
     this.isOutdated = true;

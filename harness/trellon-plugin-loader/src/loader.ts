@@ -109,10 +109,7 @@ export class Loader extends Service {
   }
 
   private noteFailure(fiber: Fiber): void {
-    const { entry } = fiber;
-    if (!entry || fiber.state !== FiberState.failed) return;
-    // The reason is in the log already, but not whose it is.
-    this.ctx.logger.error("entry %C (%s) could not be started", entry.id, entry.options.name);
+    if (!fiber.entry || fiber.state !== FiberState.failed) return;
     fiber.await().catch((error: unknown) => {
       this.failures.set(fiber, error);
       if (typeof error === "object" && error !== null) this.failureReasons.add(error);

@@ -3,6 +3,7 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 import { type Context, originalOf, type Plugin } from "@quorvane-ai/trellon";
 import type { Entry } from "./entry.ts";
 import { EntryGroup } from "./group.ts";
+import { idsOf } from "./ids.ts";
 import type { Loader } from "./loader.ts";
 import { members } from "./members.ts";
 import { isNotFound } from "./modules.ts";
@@ -55,6 +56,12 @@ export class EntryTree {
     return new Map(entries.toReversed().map((entry) => [entry.options.id, entry]));
   }
 
+  /** Every id that is taken in the tree, also by rows that the entries don't follow yet. */
+  ids(): string[] {
+    const groups = this.root.entries.flatMap(members).flatMap(({ subgroup }) => subgroup ?? []);
+    return [this.root, ...groups].flatMap(({ tree, data }) => (tree === this ? idsOf(data) : []));
+  }
+
   /** Every entry in order. Behind one that opened a group or a tree come the entries in there. */
   entries(): Entry[] {
     return entriesOf(this.root);
@@ -67,7 +74,7 @@ export class EntryTree {
       const groups = [this.root, ...entries.flatMap((entry) => entry.subgroup ?? [])];
       const unsettled = [
         ...groups.flatMap((group) => group.applying ?? []),
-        ...entries.flatMap((entry) => (entry.isMoving && entry.fiber ? entry.fiber.await() : [])),
+        ...entries.flatMap((entry) => entry.moving ?? []),
       ];
       if (unsettled.length === 0) return;
       await Promise.allSettled(unsettled);

@@ -63,6 +63,24 @@ test("live plugins follow the list, and only those whose row changed", async () 
   assert.deepEqual(fibers.slice(1), [b, a]);
 });
 
+test("a config that takes its time arrives, also when the same list comes again meanwhile", async () => {
+  const log: unknown[] = [];
+  const loader = await loaderWith({ probe: (_ctx: Context, config: unknown) => void log.push(config) });
+  const { promise, resolve } = Promise.withResolvers<string>();
+  loader.ctx.root.provide("answer", promise);
+  await follow(loader, [{ id: "a", name: "trellon:probe", config: "early" }]);
+  const rows = [{ id: "a", name: "trellon:probe", config: { __jsExpr: "await ctx.get('answer')" } }];
+  await loader.tree.root.update(rows);
+  await loader.tree.root.update(structuredClone(rows));
+  setImmediate(resolve, "late");
+  await loader.await();
+  assert.deepEqual(log, ["early", "late"]);
+
+  await loader.tree.root.update([{ id: "a", name: "trellon:probe", config: { __jsExpr: "new Promise(() => {})" } }]);
+  await follow(loader, [{ id: "a", name: "trellon:probe", disabled: true }]);
+  assert.equal(find(loader, "a").fiber, undefined);
+});
+
 test("a change of volatile fields alone reaches the running plugin", async () => {
   const limits: { get(): number }[] = [];
   const plugin = {

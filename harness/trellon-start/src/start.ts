@@ -19,7 +19,11 @@ export async function start(directory: string): Promise<Started> {
   const { loader } = root;
   loader.builtins.set("group", Group);
   loader.builtins.set("include", Include);
-  const id = await loader.create({ name: "@quorvane-ai/trellon-plugin-include", config: { path: "./trellon.yml" } });
+  const id = await loader.create({
+    id: "include",
+    name: "@quorvane-ai/trellon-plugin-include",
+    config: { path: "./trellon.yml" },
+  });
   try {
     await loader.resolve(id)?.fiber;
     return { root };

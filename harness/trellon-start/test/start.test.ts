@@ -31,4 +31,14 @@ test("the program starts what the working directory lists, and tells when it can
   );
   const started = run();
   assert.deepEqual([started.status, started.stdout, started.stderr], [0, "Hello world\n", ""]);
+
+  await writeFile(join(cwd, "broken.mjs"), "export const apply = () => { throw new Error('no disk'); };");
+  await writeFile(join(cwd, "trellon.yml"), "- name: ./broken.mjs\n- name: ./hello.mjs\n");
+  const [reason, place, ...others] = run().stderr.split("\n");
+  assert.equal(reason, "error: entry include:broken (./broken.mjs) could not be started: no disk");
+  assert.match(place ?? "", /^ +at .*broken\.mjs:1:/);
+  assert.deepEqual(others, [
+    "warn: entry include:hello (./hello.mjs) waits for services that nothing provides: timer",
+    "",
+  ]);
 });

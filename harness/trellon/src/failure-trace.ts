@@ -4,6 +4,10 @@ export interface RegistrationTrace {
 }
 
 const frameworkDirectory = import.meta.url.slice(0, import.meta.url.lastIndexOf("/") + 1);
+/** Where the runtime and the framework's packages, this one and those named after it, are at work. */
+const internalPlace = new RegExp(
+  `\\bnode:|${RegExp.escape(new URL("..", import.meta.url).href.slice(0, -1))}[\\w-]*/src/`,
+);
 
 export function registrationTrace(label: string): RegistrationTrace {
   return new Error(label);
@@ -52,11 +56,14 @@ function composeFailure(error: unknown, trace: RegistrationTrace): unknown {
 
 function registrationLines({ stack = "" }: RegistrationTrace): string[] {
   const [label = ""] = stack.split("\n", 1);
-  return [`    in ${label.replace(/^Error: /, "")}, registered`, ...foreignFrames(stack)];
+  const frames = foreignFrames(stack);
+  // What the loader applies has no place in anybody's code.
+  return frames.length === 0 ? [] : [`    in ${label.replace(/^Error: /, "")}, registered`, ...frames];
 }
 
-function foreignFrames(stack: string): string[] {
-  return stack.split("\n").filter((line) => isFrame(line) && !line.includes(frameworkDirectory));
+/** The lines of a trace that lead to places in somebody's own code. */
+export function foreignFrames(stack: string): string[] {
+  return stack.split("\n").filter((line) => /^\s+(?:at .*:\d+\)?|in .*)$/.test(line) && !internalPlace.test(line));
 }
 
 /** Whether a frame shows how the framework reached the body: its own code, or the runtime's on the way. */

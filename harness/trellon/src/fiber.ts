@@ -44,6 +44,8 @@ export class Fiber {
   /** Absent for the root fiber alone. */
   readonly runtime: Runtime | undefined;
   readonly inject: ReadonlyMap<string, unknown>;
+  /** What the log calls it. */
+  label: string;
   state: FiberState;
   /** The config that the running plugin received. */
   effectiveConfig: unknown;
@@ -77,7 +79,8 @@ export class Fiber {
     this.runtime = application?.runtime;
     this.inject = application?.inject ?? new Map();
     this.config = application?.config;
-    this.trace = registrationTrace(`plugin ${this.runtime?.name}`);
+    this.label = `plugin ${this.runtime?.name}`;
+    this.trace = registrationTrace(this.label);
     this.state = application ? FiberState.pending : FiberState.active;
     this.epoch = application ? INACTIVE : nextEpoch();
     this.ctx = application ? parent.extend({ fiber: this, [definitionSiteKey]: undefined }) : parent;
@@ -220,7 +223,7 @@ export class Fiber {
     try {
       await this.activate();
     } catch (reason) {
-      this.report(reason);
+      this.ctx.logger.error("%s could not be started:", this.label, reason);
       if (this.epoch !== epoch) return;
       this.activationError = { reason };
       this.epoch = INACTIVE;
@@ -290,7 +293,7 @@ export class Fiber {
   }
 
   private report(error: unknown): void {
-    this.ctx.logger.error(error);
+    this.ctx.logger.error("%s:", this.label, error);
   }
 
   private track(work: Promise<void>): void {

@@ -1,4 +1,8 @@
-import { format } from "node:util";
+import { format, inspect } from "node:util";
+import { errorText } from "./error-text.ts";
+
+/** Shows debug lines too, and errors whole. */
+const isDebugging = Boolean(process.env["TRELLON_DEBUG"]);
 
 type LogMethod = (message: unknown, ...values: unknown[]) => void;
 
@@ -18,7 +22,7 @@ export function createLogger(): Logger {
       process.stderr.write(`${level}: ${formatLog(message, values)}\n`);
     };
   return {
-    debug: process.env["TRELLON_DEBUG"] ? writer("debug") : () => undefined,
+    debug: isDebugging ? writer("debug") : () => undefined,
     info: writer("info"),
     warn: writer("warn"),
     error: writer("error"),
@@ -28,8 +32,14 @@ export function createLogger(): Logger {
 /** The text of a log call. A value that can't be printed must not fail the code that logs it. */
 export function formatLog(message: unknown, values: unknown[]): string {
   try {
-    return format(typeof message === "string" ? message.replaceAll("%C", "%s") : message, ...values);
-  } catch (error) {
-    return `${String(message)} (its values can't be printed: ${error instanceof Error ? error.message : "unknown"})`;
+    const [first, ...others] = [message, ...values].map((value) => (value instanceof Error ? forPeople(value) : value));
+    return format(typeof first === "string" ? first.replaceAll("%C", "%s") : first, ...others);
+  } catch {
+    return `${typeof message === "string" ? message : "something"} (what belongs to it can't be printed)`;
   }
+}
+
+/** Prints the same wherever the error stands: alone, at a placeholder or behind the text. */
+function forPeople(error: Error): object {
+  return isDebugging ? error : { [inspect.custom]: () => errorText(error) };
 }

@@ -31,7 +31,7 @@ for (const [name, body] of bodies) {
   test(`the trace of a plugin that fails ${name} shows its own code, then where it was applied`, async () => {
     const root = new Context();
     const traces: string[] = [];
-    const record = (error: unknown): unknown => traces.push((error as Error).stack ?? "");
+    const record = (...logged: unknown[]): unknown => traces.push((logged.at(-1) as Error).stack ?? "");
     root.logger = { ...root.logger, error: record };
     const fiber = applyForTest(root, body);
     await fiber.await().catch(() => undefined);

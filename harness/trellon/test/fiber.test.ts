@@ -153,7 +153,10 @@ test("a plugin that fails to start is undone, stays failed and harms no other", 
   await takeBack();
   root.provide("db", 2);
   await assert.rejects(failing.await(), { message: "no start" });
-  assert.deepEqual([starts, undone, log], [1, ["collected"], ["no start"]]);
+  assert.deepEqual(
+    [starts, undone, log],
+    [1, ["collected"], ["plugin anonymous could not be started: Error: no start"]],
+  );
   assert.deepEqual([failing.state, sibling.state], [FiberState.failed, FiberState.active]);
   await failing.dispose();
   assert.deepEqual([failing.state, failing.uid], [FiberState.disposed, null]);
@@ -213,7 +216,7 @@ test("a disposer that fails is logged once and keeps no other from running", asy
   });
   await fiber;
   await fiber.dispose();
-  assert.deepEqual([undone, log], [[3, 1], ["stuck"]]);
+  assert.deepEqual([undone, log], [[3, 1], ["plugin anonymous: Error: stuck"]]);
 });
 
 test("disposing a plugin that is still starting ends its sequence and undoes what it yielded", async () => {

@@ -104,7 +104,7 @@ test("whatever plugins do, they come to rest and every effect is undone once", {
       `seed ${seed}`,
     );
     assert.deepEqual(
-      playground.log.filter((line) => !/^chance|already registered/.test(line)),
+      playground.log.filter((line) => !/: Error: chance|already registered/.test(line)),
       [],
       `seed ${seed}`,
     );
