@@ -3,7 +3,8 @@ import {
   classifyRunnerFailure,
   isRunnerSpawnFailure,
   matchesSignature,
-  type SandboxPolicy,
+  type SandboxMode,
+  SandboxPreparationError,
   SandboxUnavailableError,
 } from "@quorvane-ai/kiv-sandbox-policy";
 import type { CommandEnd, Launch, SandboxJudgement, ShellSpec } from "@quorvane-ai/kiv-shell";
@@ -20,7 +21,7 @@ export async function confinedLaunch(ctx: Context, spec: ShellSpec, argv: readon
   const confinement = await sandbox.confine(argv, policy, spec.signal, { cwd: spec.workdir });
   return {
     argv: confinement.argv,
-    judge: (end) => judge(end, policy, confinement),
+    judge: (end) => judge(end, { mode, workdir: spec.workdir }, confinement),
     startFailure: (error) =>
       isRunnerSpawnFailure(error, confinement.argv[0], spec.workdir)
         ? new SandboxUnavailableError(mode, error instanceof Error ? error.message : String(error), { cause: error })
@@ -30,7 +31,7 @@ export async function confinedLaunch(ctx: Context, spec: ShellSpec, argv: readon
 
 function judge(
   end: CommandEnd,
-  { mode }: SandboxPolicy,
+  { mode, workdir }: { readonly mode: SandboxMode; readonly workdir: string },
   { enforcement, denialSignatures, runnerFailureRules }: Confinement,
 ): SandboxJudgement {
   const { exitCode, stdout, stderr } = end;
@@ -39,10 +40,19 @@ function judge(
   if (failure !== undefined) {
     return {
       record: { mode, denied: false, enforcement, runnerFailed: true },
-      failure: new SandboxUnavailableError(mode, failure),
+      failure: isAboutWorkdir(failure, workdir)
+        ? new SandboxPreparationError(
+            `cannot run a command in "${workdir}": the sandbox hides this directory in mode "${mode}" (${failure}). Use a directory of the workspace.`,
+          )
+        : new SandboxUnavailableError(mode, failure),
     };
   }
   return { record: { mode, denied: classifyDenial(end, denialSignatures), enforcement } };
+}
+
+/** The sandbox itself works then, but has a /tmp of its own, for one, in which the directory is missing. */
+function isAboutWorkdir(failure: string, workdir: string): boolean {
+  return failure.includes(`chdir to ${workdir}: `);
 }
 
 /** Whether the sandbox kept a command from doing something. */

@@ -82,6 +82,17 @@ for (const [rung, enforcement, skip] of RUNGS) {
   });
 }
 
+test("a directory that the sandbox hides isn't taken for a missing sandbox", { skip: RUNGS[0][2] }, async (t) => {
+  const { execute } = await start(t, { chain: ["bwrap"] });
+  const workdir = mkdtempSync("/tmp/kiv-bash-sandbox-");
+  t.after(() => rmSync(workdir, { recursive: true }));
+  const execution = await execute("pwd", "workspace-write", { workdir });
+  await assert.rejects(execution.result(), {
+    code: "SANDBOX_PREPARATION_FAILED",
+    message: new RegExp(`^cannot run a command in "${workdir}": the sandbox hides this directory`),
+  });
+});
+
 test("without a usable sandbox, nothing runs", async (t) => {
   const unusable = async () => "unusable" as const;
   const cases: (SandboxOverrides | undefined)[] = [

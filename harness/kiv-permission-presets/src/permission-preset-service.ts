@@ -53,11 +53,13 @@ export class PermissionPresetService extends Service {
     this.defaultPreset = defaultPreset;
     this.standingMode = standingModeOf(ctx);
     this.inferredDefault = this.derive(EMPTY_PERMISSION_STATE);
-    if (this.defaultSettings().defaultPreset === "custom") {
+    if ((this.defaultPreset.get() ?? this.inferredDefault) === "custom") {
       throw new Error(
         "permission: composed sandbox and approval defaults match no preset; configure defaultPreset explicitly",
       );
     }
+    // Fails when there is no such preset.
+    this.defaultSettings();
   }
 
   override async [Service.init](): Promise<void> {
@@ -107,7 +109,7 @@ export class PermissionPresetService extends Service {
 
   defaultSettings(): { readonly defaultPreset: string } {
     const defaultPreset = this.defaultPreset.get() ?? this.inferredDefault;
-    if (defaultPreset !== "custom" && !Object.hasOwn(this.presets, defaultPreset)) {
+    if (!Object.hasOwn(this.presets, defaultPreset)) {
       throw new Error(`permission: unknown default preset "${defaultPreset}"`);
     }
     return { defaultPreset };

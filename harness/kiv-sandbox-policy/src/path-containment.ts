@@ -1,11 +1,17 @@
 import type { BigIntStats } from "node:fs";
 import { stat } from "node:fs/promises";
-import { dirname, resolve, sep } from "node:path";
+import { dirname, posix, resolve, win32 } from "node:path";
 
 const CASE_SENSITIVE = process.platform !== "win32";
 
 /** Whether `path` is written as `root` or something below it. Links aren't followed. */
-export function isLexicallyUnder(path: string, root: string, caseSensitive: boolean = CASE_SENSITIVE): boolean {
+export function isLexicallyUnder(
+  path: string,
+  root: string,
+  caseSensitive: boolean = CASE_SENSITIVE,
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  const { resolve, sep } = platform === "win32" ? win32 : posix;
   const comparable = (text: string): string => (caseSensitive ? resolve(text) : resolve(text).toLowerCase());
   const inner = comparable(path);
   const outer = comparable(root);

@@ -79,6 +79,8 @@ test("a path is under a root when it leads there, however it is written", async 
     assert.equal(await isPathUnder(path, root), expected, `${path} in ${root}`);
   assert.equal(isLexicallyUnder("/Work/x", "/work", false), true);
   assert.equal(isLexicallyUnder("/Work/x", "/work", true), false);
+  assert.equal(isLexicallyUnder("C:\\Work/x", "c:\\work\\", false, "win32"), true);
+  assert.equal(isLexicallyUnder("C:\\workshop", "C:\\work", false, "win32"), false);
 });
 
 test("a failure of the runner is told from one of the command", () => {

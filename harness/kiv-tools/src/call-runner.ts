@@ -7,7 +7,7 @@ import type { PendingCall } from "./pending-call.ts";
 import { normalizeDispatchResult, reviewedResult } from "./foreign-result.ts";
 import { approveSandboxMode } from "./sandbox-approval.ts";
 import type { ToolDefinition } from "./tool-definition.ts";
-import { ToolRefusedError } from "./tool-errors.ts";
+import { toolErrorMessage, ToolNotFoundError, ToolRefusedError } from "./tool-errors.ts";
 import type { PreExecuteDecision } from "./tool-events.ts";
 import type { ToolExecution } from "./tool-execution.ts";
 import {
@@ -16,11 +16,13 @@ import {
   successResult,
   toolAbortedBeforeDispatchResult,
   toolAbortedResult,
-  toolErrorMessage,
 } from "./tool-result.ts";
 import { UnfinishedWork } from "./unfinished-work.ts";
 
 const TOOL_TIMEOUT = "TOOL_TIMEOUT";
+const REVIEW_TIMEOUT = "TOOL_REVIEW_TIMEOUT";
+/** How long the hooks after a call may still take once the call is aborted. */
+const REVIEW_GRACE_MS = 1000;
 
 /** Takes a call through the hooks before its tool, the tool itself, and the hooks after it. */
 export class CallRunner {
@@ -50,26 +52,32 @@ export class CallRunner {
 
   /** Never fails: whatever goes wrong becomes the result. */
   async run(call: PendingCall): Promise<ToolResult> {
+    const { execution } = call;
+    const { signal } = execution;
     const result = await this.outcomeOf(call);
-    if (call.gate === undefined) return this.finish(call, await this.review(call, result));
+    // What limits the tool alone has ended with it.
+    if (execution.signal !== signal && !execution.signal.aborted) execution.signal = signal;
+    if (call.gate === undefined) return this.finish(call, await this.reviewInTime(call, result, signal));
     // A hook takes down after a call what it has set up before it, so the hooks after it wait for those before it.
     const review = (): Promise<ToolResult> => this.review(call, result);
-    this.unfinished.add(call.execution.agent, call.gate.then(review, review));
+    this.unfinished.add(execution.agent, call.gate.then(review, review));
     return this.finish(call, result);
   }
 
   private async outcomeOf(call: PendingCall): Promise<ToolResult> {
     const { execution, registration, fault } = call;
-    let isDispatched = false;
     try {
       if (registration === undefined || fault !== undefined) throw fault;
       const { definition } = registration;
       const decision = await this.askHooks(call);
-      if (decision.kind === "answer") return normalizeDispatchResult(execution, definition, decision.result);
+      if (decision.kind === "answer") {
+        return normalizeDispatchResult(execution, definition, decision.result, this.concluding.has(execution.token));
+      }
       if (decision.kind !== "allow") {
         throw new ToolRefusedError(decision.reason, decision.info ?? { code: "TOOL_DENIED" });
       }
       await approveSandboxMode(this.ctx, call);
+      if (call.isWithdrawn()) throw new ToolNotFoundError(execution.name);
 
       using fused = decision.signal && fuseToolSignals(execution.signal, decision.signal);
       if (fused) execution.signal = fused.signal;
@@ -77,7 +85,7 @@ export class CallRunner {
       using limit = timeoutMs === undefined ? undefined : deadline(execution.signal, timeoutMs, TOOL_TIMEOUT);
       if (limit) execution.signal = limit.signal;
       execution.signal.throwIfAborted();
-      isDispatched = true;
+      call.isDispatched = true;
       const value = await this.callTool(definition, execution);
       return successResult(execution, definition, value, this.concluding.has(execution.token));
     } catch (error) {
@@ -85,7 +93,7 @@ export class CallRunner {
       if (!signal.aborted) return failureResult(error);
       const timeout = timeoutOf(signal, TOOL_TIMEOUT);
       if (timeout) return failureResult(timeout);
-      return isDispatched ? toolAbortedResult() : toolAbortedBeforeDispatchResult();
+      return abortedResult(call);
     }
   }
 
@@ -110,6 +118,23 @@ export class CallRunner {
     } catch (error) {
       if (signal.aborted) this.unfinished.add(agent, work);
       throw error;
+    }
+  }
+
+  /**
+   * An aborted call doesn't wait for hooks that hang. Its result goes with them, since they might have held it back.
+   */
+  private async reviewInTime(call: PendingCall, result: ToolResult, signal: AbortSignal): Promise<ToolResult> {
+    const review = this.review(call, result);
+    try {
+      return await waitFor(review, signal);
+    } catch {
+      // A review never fails, so it was the signal.
+      using grace = deadline(undefined, REVIEW_GRACE_MS, REVIEW_TIMEOUT);
+      return await waitFor(review, grace.signal).catch(() => {
+        this.unfinished.add(call.execution.agent, review);
+        return abortedResult(call, result);
+      });
     }
   }
 
@@ -143,6 +168,10 @@ export class CallRunner {
       warn(error);
     }
   }
+}
+
+function abortedResult({ isDispatched }: PendingCall, prior?: ToolResult): ToolResult {
+  return isDispatched ? toolAbortedResult(prior) : toolAbortedBeforeDispatchResult(prior);
 }
 
 /** What the tool itself makes of the content. */

@@ -9,9 +9,10 @@ export function normalizeDispatchResult(
   execution: ToolExecution,
   definition: ToolDefinition,
   result: ToolResult,
+  concludesTurn: boolean,
 ): ToolResult {
   if (result.isError) return materializeFinalResult(result, execution.name);
-  const own = successResult(execution, definition, result.value, result.concludesTurn);
+  const own = successResult(execution, definition, result.value, concludesTurn || result.concludesTurn);
   return withContexts(own, result.additionalContexts, execution.name);
 }
 

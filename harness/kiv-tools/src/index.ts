@@ -20,6 +20,7 @@ export {
   ToolActivationError,
   ToolArgsError,
   ToolContextUnavailableError,
+  toolErrorMessage,
   ToolExecutorUnavailableError,
   ToolNotFoundError,
   ToolOutputError,
@@ -28,7 +29,6 @@ export type { PostExecuteDecision, PreExecuteDecision } from "./tool-events.ts";
 export type { ToolExecution } from "./tool-execution.ts";
 export { nativeToolExecutor, projectToolSchema, type ToolExecutor, type ToolExecutorSection } from "./tool-executor.ts";
 export type { ToolFilter } from "./tool-layer.ts";
-export { toolErrorMessage } from "./tool-result.ts";
 export type { ToolRunner } from "./tool-runner.ts";
 export { validateJsonSchemaValue } from "./validate-value.ts";
 export { ToolsService, ToolsService as default } from "./tools-service.ts";

@@ -16,10 +16,14 @@ export interface PendingCall {
   readonly execution: { -readonly [Key in keyof ToolExecution]: ToolExecution[Key] };
   readonly carrier: ScopeCarrier;
   readonly registration: ToolRegistration | undefined;
+  /** Whether the tool has gone since then. Plugins come and go while a call waits for others, for hooks or for people. */
+  readonly isWithdrawn: () => boolean;
   /** Why the call can't run. */
   readonly fault: Error | undefined;
   /** The answer of the hooks before the call, as long as it is outstanding. */
-  gate?: Promise<unknown> | undefined;
+  gate: Promise<unknown> | undefined;
+  /** Whether the tool has been started. */
+  isDispatched: boolean;
 }
 
 /** Calls without an agent reach only those listeners that hear of everybody's calls. */
@@ -43,7 +47,10 @@ export function pendingCall(call: ToolCall, batch: ToolBatch, registry: ToolRegi
     },
     carrier: agent ? agentCarrier(agent) : nobodysCarrier,
     registration,
+    isWithdrawn: () => registry.find(name, agent, toolSet) !== registration,
     fault: registration ? argumentsFault(registration, args) : new ToolNotFoundError(name),
+    gate: undefined,
+    isDispatched: false,
   };
 }
 

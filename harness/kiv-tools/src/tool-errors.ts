@@ -1,5 +1,16 @@
 import { HarnessError } from "@quorvane-ai/kiv-error";
 
+/** What a failure tells people and models. The failure of a refused connection, for one, can come without a message. */
+export function toolErrorMessage(error: unknown): string {
+  if (error instanceof Error) return error.message || error.name;
+  try {
+    return String(error);
+  } catch {
+    // Anything can be thrown. An object without a prototype, for one, can't be made a text.
+    return "something was thrown that is no error and has no text";
+  }
+}
+
 /** A call's arguments can't be used. For a tool: throw it for what the schema can't refuse. */
 export class ToolArgsError extends HarnessError {
   declare readonly code: "INVALID_ARGS";
@@ -73,8 +84,7 @@ export class ToolProjectionError extends HarnessError {
   declare readonly code: "TOOL_PROJECTION_FAILED";
 
   constructor(name: string, projector: string, cause: unknown) {
-    const reason = cause instanceof Error ? cause.message : String(cause);
-    super(`tool "${name}" output.${projector} failed: ${reason}`, "TOOL_PROJECTION_FAILED", { cause });
+    super(`tool "${name}" output.${projector} failed: ${toolErrorMessage(cause)}`, "TOOL_PROJECTION_FAILED", { cause });
   }
 }
 

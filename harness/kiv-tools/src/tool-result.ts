@@ -2,7 +2,7 @@ import type { ContentBlock } from "@quorvane-ai/kiv-llm";
 import { deepFreeze, type JsonValue, snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
 import type { ToolContext, ToolError, ToolResult, ToolSuccess } from "./batch.ts";
 import type { ToolDefinition } from "./tool-definition.ts";
-import { ToolOutputError, ToolProjectionError } from "./tool-errors.ts";
+import { toolErrorMessage, ToolOutputError, ToolProjectionError } from "./tool-errors.ts";
 import type { ToolExecution } from "./tool-execution.ts";
 import { validateJsonSchemaValue } from "./validate-value.ts";
 
@@ -39,15 +39,17 @@ function attempt<T>(name: string, projector: string, run: () => T): T {
 
 /** The authoritative form of a result that was put together from foreign parts. */
 export function materializeFinalResult(result: ToolResult, toolName: string): ToolResult {
-  const { additionalContexts = [], ...rest } = result;
-  const copy = snapshotJsonValue({ ...rest, ...(additionalContexts.length > 0 && { additionalContexts }) });
+  const { content, meta, additionalContexts = [] } = result;
+  const copy = snapshotJsonValue<ToolResult>({
+    ...(result.isError
+      ? { isError: true, error: result.error }
+      : { isError: false, value: result.value, ...(result.concludesTurn && { concludesTurn: true }) }),
+    content,
+    ...(meta !== undefined && { meta }),
+    ...(additionalContexts.length > 0 && { additionalContexts }),
+  });
   if (copy === undefined) throw new ToolOutputError(toolName, ["the result is not lossless JSON"]);
   return deepFreeze(copy);
-}
-
-/** What a failure tells people and models. The failure of a refused connection, for one, can come without a message. */
-export function toolErrorMessage(error: unknown): string {
-  return error instanceof Error ? error.message || error.name : String(error);
 }
 
 export function failureResult(error: unknown, contexts?: readonly ToolContext[]): ToolError {
@@ -57,7 +59,7 @@ export function failureResult(error: unknown, contexts?: readonly ToolContext[])
   return errorResult(toolErrorMessage(error), info, contexts);
 }
 
-/** For a call that was aborted while its tool ran. */
+/** For a call that was aborted while its tool ran. What `prior` has to tell beside its content is kept. */
 export function toolAbortedResult(prior?: ToolResult): ToolError {
   const info = { name: "AbortError", code: "TOOL_ABORTED" };
   return errorResult("tool call aborted", info, prior?.additionalContexts);

@@ -64,6 +64,12 @@ test("whatever goes wrong with a call is its result", async (t) => {
     ],
     ["no error at all", { execute: fail("nope") }, "TOOL_FAILED", "nope"],
     [
+      "not even a text",
+      { execute: fail(Object.create(null)) },
+      "TOOL_FAILED",
+      "something was thrown that is no error and has no text",
+    ],
+    [
       "no JSON",
       { execute: () => -0 },
       "INVALID_TOOL_OUTPUT",
@@ -213,6 +219,49 @@ test("after every call whose turn came the hooks are heard once, and after those
   gate.resolve();
   await next;
   assert.deepEqual(heard, ["before", "after", "before", "after"]);
+});
+
+test("an aborted call doesn't wait for the hooks after it for long", async (t) => {
+  const { root, tools, run, createAgent } = await startTools(t);
+  const agent = createAgent();
+  const controller = new AbortController();
+  const { signal } = controller;
+  const verdict = Promise.withResolvers<PostExecuteDecision>();
+  const started = Promise.withResolvers<void>();
+  let heard = 0;
+  root.on("tools/post-execute", (execution, _result, next) => {
+    heard += 1;
+    if (heard > 1) return next();
+    assert.equal(execution.signal, signal, "what limited the tool doesn't limit them");
+    started.resolve();
+    return verdict.promise;
+  });
+  tools.register(textTool("write", () => "a secret that they would have held back", { timeoutMs: 60_000 }));
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const result = run("write", {}, { agent, signal });
+  await started.promise;
+  controller.abort();
+  await turn();
+  t.mock.timers.tick(1000);
+  assert.equal(textOf(await result), "Error: tool call aborted");
+
+  const next = run("write", {}, { agent });
+  await turn();
+  assert.equal(heard, 1);
+  verdict.resolve({ kind: "accept" });
+  assert.equal((await next).isError, false);
+});
+
+test("a tool that is withdrawn while its call waits for leave doesn't run", async (t) => {
+  const { root, tools, run } = await startTools(t);
+  let ran = 0;
+  const withdraw = tools.register(textTool("x", () => (ran++, "")));
+  root.on("tools/pre-execute", async (_, next) => {
+    await withdraw();
+    return next();
+  });
+  assert.equal(textOf(await run("x")), 'Error: unknown tool "x"');
+  assert.equal(ran, 0);
 });
 
 test("observers hear of the calls of their scope, and can't change them", async (t) => {
