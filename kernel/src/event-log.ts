@@ -89,14 +89,14 @@ export class SqliteEventLog {
 
   /** A log can be larger than the memory, so it is read in pages. */
   private *rows(filter: EventFilter): Generator<EventRow> {
-    let { since, limit = Infinity } = filter;
+    let { since, limit } = filter;
     let page: EventRow[];
     do {
-      const query = buildReadQuery({ ...filter, since, limit: Math.min(limit, PAGE) });
+      const query = buildReadQuery({ ...filter, since, limit }, PAGE);
       page = query ? this.store.prepare<EventRow>(query.sql).all(...query.parameters) : [];
       yield* page;
       since = page.at(-1)?.id;
-      limit -= page.length;
-    } while (page.length === PAGE && limit > 0);
+      if (limit !== undefined) limit -= page.length;
+    } while (page.length === PAGE && limit !== 0);
   }
 }

@@ -18,8 +18,8 @@ export interface EventQuery {
   parameters: (string | number)[];
 }
 
-/** Nothing when no event can match. */
-export function buildReadQuery(filter: EventFilter): EventQuery | undefined {
+/** Asks for `pageSize` events at most. Nothing when no event can match. */
+export function buildReadQuery(filter: EventFilter, pageSize = Infinity): EventQuery | undefined {
   const { workspace_id, since, since_at, until_at, types, run_id, limit } = filter;
   const conditions = ["workspace_id = ?"];
   const parameters: (string | number)[] = [requireText(workspace_id, "workspace_id")];
@@ -37,10 +37,13 @@ export function buildReadQuery(filter: EventFilter): EventQuery | undefined {
   }
   require("run_id = ?", run_id, "run_id");
   let sql = `SELECT ${EVENT_COLUMNS.join(", ")} FROM events WHERE ${conditions.join(" AND ")} ORDER BY id`;
-  if (limit !== undefined) {
-    if (!Number.isInteger(limit) || limit < 0) throw invalidInput("limit must be a non-negative integer");
+  if (limit !== undefined && (!Number.isInteger(limit) || limit < 0)) {
+    throw invalidInput("limit must be a non-negative integer");
+  }
+  const most = Math.min(limit ?? Infinity, pageSize);
+  if (most < Infinity) {
     sql += " LIMIT ?";
-    parameters.push(limit);
+    parameters.push(most);
   }
   return types?.length === 0 ? undefined : { sql, parameters };
 }

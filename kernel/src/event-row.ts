@@ -91,9 +91,7 @@ export function buildEnvelope(input: EventInput, { id, at, prev_hash }: EventSta
 /** The values of the event's row, in the order of the columns. */
 export function insertParams(event: EventEnvelope): (string | number | null)[] {
   const { actor, subject, correlation, payload_encrypted } = event;
-  const values = [
-    event.id,
-    event.schema_version,
+  const texts = [
     event.workspace_id,
     event.type,
     event.at,
@@ -110,9 +108,16 @@ export function insertParams(event: EventEnvelope): (string | number | null)[] {
     canonicalJson(event.payload),
     payload_encrypted === undefined ? null : canonicalJson(payload_encrypted),
     event.prev_hash ?? null,
-    // The database would replace half an emoji, and the hash would no longer fit what is stored.
-  ].map((value) => (typeof value === "string" ? value.toWellFormed() : value));
+  ].map(storable);
+  const values = [event.id, event.schema_version, ...texts];
   return [...values, hashOf(values)];
+}
+
+/** The database would turn a number into text and replace half an emoji: the hash would no longer fit what it keeps. */
+function storable(text: string | null): string | null {
+  if (text === null) return null;
+  if (typeof text !== "string") throw invalidInput(`an event names its members by texts, not by ${typeof text}s`);
+  return text.toWellFormed();
 }
 
 /** The hash that the row has to have. */

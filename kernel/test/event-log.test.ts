@@ -110,6 +110,7 @@ test("what has no place in the log is refused, and leaves the chain whole", () =
     [{ actor: { kind: "agent", id: "" } }, /^actor\.id/],
     [{ correlation: null }, /^event requires a correlation$/],
     [{ correlation: {} }, /^correlation\.trace_id/],
+    [{ correlation: { trace_id: "t", run_id: 5 } }, /by texts, not by numbers$/],
     [{ prev_hash: "somebody's guess" }, /^prev_hash is not/],
   ];
   for (const [over, message] of cases) {

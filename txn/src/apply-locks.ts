@@ -16,6 +16,9 @@ export interface ApplyLockRequest {
   leaseMs: number;
 }
 
+/** The row of a lock. It has no holder while the lock is free. */
+type LockRow = Omit<ApplyLock, "holder"> & { holder: string | null };
+
 /** Keeps every target to one executor, across processes. A row stays when its lock is free, for its number. */
 export class ApplyLocks {
   private readonly store: Store;
@@ -25,7 +28,7 @@ export class ApplyLocks {
 
   constructor(store: Store) {
     this.store = store;
-    this.select = store.prepare<Omit<ApplyLock, "holder"> & { holder: string | null }>(
+    this.select = store.prepare<LockRow>(
       "SELECT key, holder, token, acquired_at, expires_at FROM apply_locks WHERE key = ?",
     );
     this.upsert = store.prepare(
@@ -57,6 +60,9 @@ export class ApplyLocks {
   }
 }
 
-function isLive({ holder, expires_at }: { holder: string | null; expires_at: string }, now: string): boolean {
-  return holder !== null && Date.parse(expires_at) > Date.parse(now);
+function isLive({ holder, acquired_at, expires_at }: LockRow, now: string): boolean {
+  const [start, end, at] = [Date.parse(acquired_at), Date.parse(expires_at), Date.parse(now)];
+  // The clock was set back since. Until it catches up, a holder that died would keep everybody else off.
+  const isFromFuture = start - at >= end - start;
+  return holder !== null && end > at && !isFromFuture;
 }

@@ -1,4 +1,10 @@
-import type { ApplyAttempt, ApplyRecord, ApprovalItem, ExecutionResult } from "@plenvaro/contracts";
+import {
+  defaultLogRedactor,
+  type ApplyAttempt,
+  type ApplyRecord,
+  type ApprovalItem,
+  type ExecutionResult,
+} from "@plenvaro/contracts";
 import { aboutCard } from "./announcing.ts";
 import { store } from "./cards.ts";
 import type { Announce, TxnRuntime } from "./runtime.ts";
@@ -24,7 +30,8 @@ export function recordApply(
   announce(`approval.${state}`, {
     ...aboutCard(item),
     actor: { kind: "system", id: runtime.policy.executor_id },
-    payload: { result: attempt?.result ?? null, error: attempt?.error ?? null },
+    // What a target answers can quote the address or the key that it was asked with.
+    payload: { result: attempt?.result ?? null, error: attempt?.error ? defaultLogRedactor(attempt.error) : null },
   });
   return store(runtime, item, { state, apply });
 }

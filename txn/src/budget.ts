@@ -25,5 +25,6 @@ export function reservationFor(
   const counterKind = counterKindOf(change);
   if (counterKind === undefined) return undefined;
   const counter = counterKey(change, counterKind, localDay(now, policy.tz_offset_minutes));
-  return { counter, amount: change.money?.amount ?? 0 };
+  // Money that comes in leaves the budget as it is.
+  return { counter, amount: Math.max(0, change.money?.amount ?? 0) };
 }

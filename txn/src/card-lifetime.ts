@@ -28,8 +28,12 @@ export function holdUntilMs(item: Pick<ApprovalItem, "decision" | "payload">): n
 }
 
 /** When an approval can no longer be taken back, so that it can be applied. */
-export function windowEndMs(runtime: TxnRuntime, item: ApprovalItem, approvedAt: string): number {
-  const end = Date.parse(approvedAt) + runtime.policy.cancel_window_sec * 1_000;
+export function windowEndMs({ policy }: TxnRuntime, item: ApprovalItem, approvedAt: string, now: string): number {
+  const windowMs = policy.cancel_window_sec * 1_000;
+  const approvedMs = Date.parse(approvedAt);
+  // The clock was set back since: the card would wait until it has caught up.
+  const isFromFuture = approvedMs - Date.parse(now) > windowMs;
+  const end = isFromFuture ? Date.parse(now) : approvedMs + windowMs;
   return Math.max(end, holdUntilMs(item) ?? end);
 }
 
@@ -41,6 +45,6 @@ export function isDue(
   { skip_cancel_window, now = runtime.now() }: ApplyOptions,
 ): boolean {
   const leavesAtOnce = skip_cancel_window || (item.kind === "outbound_draft" && item.state === "auto_approved");
-  const due = leavesAtOnce ? (holdUntilMs(item) ?? 0) : windowEndMs(runtime, item, approvedAt);
+  const due = leavesAtOnce ? (holdUntilMs(item) ?? 0) : windowEndMs(runtime, item, approvedAt, now);
   return Date.parse(now) >= due;
 }

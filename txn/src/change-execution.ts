@@ -8,12 +8,12 @@ import {
 } from "@plenvaro/contracts";
 import { aboutChange } from "./announcing.ts";
 import { attemptFacts, recordApply } from "./apply-record.ts";
-import { attempt } from "./attempt.ts";
+import { answerOf, attempt } from "./attempt.ts";
 import { isDue } from "./card-lifetime.ts";
 import { store } from "./cards.ts";
 import { applyKeyOf, requireChange } from "./changes.ts";
-import { boundRecipients, finalPayload, snapshotPayload } from "./execution-snapshot.ts";
-import { isApprovedChange, letBudgetGo } from "./linked-change.ts";
+import { boundRecipients, CHANGED_SINCE_APPROVAL, finalPayload, snapshotPayload } from "./execution-snapshot.ts";
+import { holdBudget, isApprovedChange, letBudgetGo } from "./linked-change.ts";
 import type { ApplyOptions } from "./ports.ts";
 import { cumulativePct, pctOf } from "./price-change.ts";
 import type { Announce, TxnRuntime } from "./runtime.ts";
@@ -42,13 +42,12 @@ export async function executeChange(
   const started = start(runtime, change_id);
   if (!started) return requireChange(runtime, change_id);
 
+  const book = (result: ExecutionResult): Promise<ChangeRecord> =>
+    finishChange(runtime, change_id, result, fencing_token);
+  if (refusal !== undefined) return book({ status: "failed", error: { message: refusal } });
   const { skip_cancel_window } = options;
-  const result: ExecutionResult = refusal
-    ? { status: "failed", error: { message: refusal } }
-    : await attempt(() =>
-        runtime.opts.applyChange(started, { skip_cancel_window, fencing_token, idempotency_key: change_id }),
-      );
-  return finishChange(runtime, change_id, result, fencing_token);
+  const execution = { skip_cancel_window, fencing_token, idempotency_key: change_id };
+  return attempt(runtime, async (signal) => runtime.opts.applyChange(started, { ...execution, signal }), book);
 }
 
 /** The snapshot of a change as it would be applied now. */
@@ -82,10 +81,12 @@ export function finishChange(
 ): Promise<ChangeRecord> {
   return runtime.commit((announce) => {
     const change = requireChange(runtime, change_id);
-    const isOurs = runtime.store.applyLockOf(applyKeyOf(change))?.token === fencing_token;
-    // Whoever was given up can still bring good news. A person can bring any.
-    const isAnswer = change.status === "unknown" && (fencing_token === undefined || result.status === "ok");
-    if (isAnswer || (change.status === "applying" && isOurs)) bookChange(runtime, announce, change, result);
+    const isOurs =
+      change.status === "applying" && runtime.store.applyLockOf(applyKeyOf(change))?.token === fencing_token;
+    const isAnswer = change.status === "unknown" && fencing_token === undefined;
+    // What was done was done, even if it has been given up or is to be tried again by now.
+    const isNews = result.status === "ok" && change.status !== "applied";
+    if (isOurs || isAnswer || isNews) bookChange(runtime, announce, change, result);
     return requireChange(runtime, change_id);
   });
 }
@@ -102,14 +103,14 @@ export function bookChange(
   const facts = change.apply ?? attemptFacts(runtime, change.id);
   const ended = { ...change, status, apply: { ...facts, execution_id }, updated_at: runtime.now() };
   if (status === "failed") letBudgetGo(runtime, ended);
-  else runtime.store.putChange(ended);
+  else holdBudget(runtime, ended);
   announce(`change.${status}`, {
     ...aboutChange(change),
     actor: { kind: "system", id: runtime.policy.executor_id },
     payload: { execution_id: execution_id ?? null },
   });
   const item = change.approval && runtime.store.getApproval(change.approval.item_id);
-  if (item?.state === "applying" || item?.state === "apply_failed") {
+  if (item && item.state !== "withdrawn") {
     const { at, by_executor, idempotency_key } = facts;
     recordApply(runtime, announce, item, { at, by_executor, idempotency_key }, result);
   }
@@ -121,10 +122,10 @@ async function refusalOf(
   change: ChangeRecord,
   item: ApprovalItem | undefined,
 ): Promise<string | undefined> {
-  const { record_version, mandate_hash } = await runtime.opts.currentOf(change);
+  const { record_version, mandate_hash } = await answerOf(runtime, runtime.opts.currentOf(change));
   const snapshot = snapshotOfChange(runtime, change, item, record_version, mandate_hash);
   if (snapshot.hash !== change.execution_snapshot?.hash) {
-    return "批准之后，目标、授权或内容变了，没有施行。要做就重新出一张卡。";
+    return CHANGED_SINCE_APPROVAL;
   }
   const { cumulative_limit_pct = Infinity, approved_exception } = change.guardrail;
   const moved = cumulativePct(runtime, change, runtime.now(), change.id) + pctOf(change);

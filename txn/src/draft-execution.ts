@@ -4,7 +4,7 @@ import { attempt } from "./attempt.ts";
 import { isDue } from "./card-lifetime.ts";
 import { requireCard, store } from "./cards.ts";
 import { draftKeyOf } from "./changes.ts";
-import { finalPayload } from "./execution-snapshot.ts";
+import { CHANGED_SINCE_APPROVAL, finalPayload, isAsApproved } from "./execution-snapshot.ts";
 import { isApprovedChange } from "./linked-change.ts";
 import { isManualSendDraft, recordOf } from "./payload.ts";
 import type { ApplyOptions } from "./ports.ts";
@@ -26,24 +26,23 @@ export async function executeDraft(
   if (children === "waiting") return requireCard(runtime, id);
   const started = start(runtime, id);
   if (!started) return requireCard(runtime, id);
-  const result = children === "applied" ? await send(runtime, started, fencing_token, options) : children;
-  return finishDraft(runtime, id, result, fencing_token);
+  const book = (result: ExecutionResult): Promise<ApprovalItem> => finishDraft(runtime, id, result, fencing_token);
+  const settled = children === "applied" ? resultWithoutSending(runtime, started) : children;
+  if (settled) return book(settled);
+  const { skip_cancel_window } = options;
+  const execution = { skip_cancel_window, fencing_token, idempotency_key: id };
+  return attempt(runtime, async (signal) => runtime.opts.deliver(started, { ...execution, signal }), book);
 }
 
-async function send(
-  runtime: TxnRuntime,
-  item: ApprovalItem,
-  fencing_token: number,
-  { skip_cancel_window }: ApplyOptions,
-): Promise<ExecutionResult> {
-  if (isManualSendDraft(finalPayload(item))) {
-    return { status: "ok", outcome_ref: { type: "manual_send", id: item.id } };
-  }
-  return attempt(() => runtime.opts.deliver(item, { skip_cancel_window, fencing_token, idempotency_key: item.id }));
+/** What is to be booked for a draft that may not be sent, or that a person sends. */
+function resultWithoutSending(runtime: TxnRuntime, item: ApprovalItem): ExecutionResult | undefined {
+  if (!isAsApproved(runtime, item)) return { status: "failed", error: { message: CHANGED_SINCE_APPROVAL } };
+  if (!isManualSendDraft(finalPayload(item))) return undefined;
+  return { status: "ok", outcome_ref: { type: "manual_send", id: item.id } };
 }
 
 /** Ends the sending of a draft by what came of it. */
-export function finishDraft(
+function finishDraft(
   runtime: TxnRuntime,
   id: string,
   result: ExecutionResult,
@@ -51,9 +50,10 @@ export function finishDraft(
 ): Promise<ApprovalItem> {
   return runtime.commit((announce) => {
     const item = requireCard(runtime, id);
-    const isOurs = runtime.store.applyLockOf(draftKeyOf(item))?.token === fencing_token;
-    const wasGivenUp = item.state === "apply_failed" && item.apply?.attempts.at(-1)?.result === "unknown";
-    if (!(item.state === "applying" && isOurs) && !(wasGivenUp && result.status === "ok")) return item;
+    const isOurs = item.state === "applying" && runtime.store.applyLockOf(draftKeyOf(item))?.token === fencing_token;
+    // What was sent was sent, even if it has been given up or is to be tried again by now.
+    const isNews = result.status === "ok" && item.state !== "applied" && item.state !== "withdrawn";
+    if (!isOurs && !isNews) return item;
     return recordApply(runtime, announce, item, attemptFacts(runtime, id), result);
   });
 }

@@ -58,6 +58,15 @@ export function snapshotOf(
   });
 }
 
+/** Why something is not applied whose snapshot no longer fits. */
+export const CHANGED_SINCE_APPROVAL = "批准之后，目标、授权或内容变了，没有施行。要做就重新出一张卡。";
+
+/** Whether the card still says what its snapshot was frozen with. */
+export function isAsApproved(runtime: TxnRuntime, item: ApprovalItem): boolean {
+  const { hash: approved, ...components } = item.execution_snapshot;
+  return runtime.snapshot({ ...components, final_payload: snapshotPayload(finalPayload(item)) }).hash === approved;
+}
+
 export function provenanceOf(context: CreationContext): SnapshotProvenance {
   const { connection_id, record_version, attachments, mandate_hash, change_id, autonomy_tag } = context;
   return { connection_id, record_version, attachments, mandate_hash, change_id, autonomy_tag };

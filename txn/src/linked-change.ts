@@ -1,4 +1,10 @@
-import { MANDATE_DECIDER, type ApprovalItem, type ChangeRecord, type ChangeStatus } from "@plenvaro/contracts";
+import {
+  MANDATE_DECIDER,
+  type ApprovalItem,
+  type ChangeRecord,
+  type ChangeStatus,
+  type JsonValue,
+} from "@plenvaro/contracts";
 import { aboutChange, personActor, TXN_ACTOR } from "./announcing.ts";
 import { finalPayload } from "./execution-snapshot.ts";
 import { changeIdOf, recordOf } from "./payload.ts";
@@ -37,11 +43,9 @@ export function writeApprovedMarker(
   const byMandate = by === MANDATE_DECIDER;
   const status = byMandate ? "auto_approved" : "approved";
   const approved_exception = change.guardrail.verdict === "require_review";
-  const payload = recordOf(finalPayload(item));
   runtime.store.putChange({
     ...change,
-    // What was approved is what the card said in the end, edits included.
-    after: payload?.after === undefined ? change.after : payload.after,
+    after: afterOn(item, change),
     status,
     guardrail: byMandate ? change.guardrail : { ...change.guardrail, approved_exception },
     approval: { item_id: item.id, by, at },
@@ -54,6 +58,12 @@ export function writeApprovedMarker(
     actor: byMandate ? { kind: "system", id: MANDATE_DECIDER } : personActor(by),
     payload: { item_id: item.id, status },
   });
+}
+
+/** What the card says that the change is to bring about, edits included. */
+export function afterOn(item: ApprovalItem, change: ChangeRecord): JsonValue {
+  const after = recordOf(finalPayload(item))?.after;
+  return after === undefined ? change.after : after;
 }
 
 /** Closes the change of a card that is closed without having been applied, and frees its budget. */

@@ -2,7 +2,7 @@ import type { ChangeInput, JsonValue, MandateCheck } from "@plenvaro/contracts";
 import { reservationFor } from "./budget.ts";
 import { recordOf } from "./payload.ts";
 import { DAY_MS } from "./policy.ts";
-import { COUNTED_STATUSES, cumulativePct, pctOf } from "./price-change.ts";
+import { COUNTED_STATUSES, cumulativePct, isMeasurable, pctOf } from "./price-change.ts";
 import type { TxnRuntime } from "./runtime.ts";
 
 /** The cap on what the changes of one target may add up to. It is tested again when a change is applied. */
@@ -14,14 +14,18 @@ export const CUMULATIVE_CAP = "max_cumulative_pct";
  */
 export function checkMandate(runtime: TxnRuntime, input: ChangeInput, now: string): MandateCheck {
   const { caps, per_change_limits: limits = {}, window } = input.mandate;
+  // A price that moves by who knows how much is within no limit.
+  const pct = isMeasurable(input) ? pctOf(input) : Infinity;
   const measured: [name: string, cap: JsonValue | undefined, value: () => number][] = [
-    ["max_change_pct", caps.max_change_pct, () => pctOf(input)],
-    [CUMULATIVE_CAP, caps[CUMULATIVE_CAP], () => cumulativePct(runtime, input, now) + pctOf(input)],
+    ["max_change_pct", caps.max_change_pct, () => pct],
+    [CUMULATIVE_CAP, caps[CUMULATIVE_CAP], () => cumulativePct(runtime, input, now) + pct],
     ["max_daily_spend", caps.max_daily_spend, () => spendOfDay(runtime, input, now)],
     ["max_items", limits.max_items, () => itemCount(input.after)],
     ["max_count", window?.max_count, () => countSince(runtime, input, now, window?.days ?? 1) + 1],
   ];
-  const caps_hit = measured.filter(([, cap, value]) => typeof cap === "number" && value() > cap).map(([name]) => name);
+  const caps_hit = measured
+    .filter(([, cap, value]) => typeof cap === "number" && !(value() <= cap))
+    .map(([name]) => name);
   if (limits.no_repeat_target_field && isRepeated(runtime, input)) caps_hit.push("no_repeat_target_field");
   return { within: caps_hit.length === 0, caps_hit };
 }

@@ -8,6 +8,8 @@ export interface TxnPolicy {
   cancel_window_sec: number;
   /** How long a crashed executor can keep others off its target. */
   apply_lease_ms: number;
+  /** How long what reaches the outside may take to answer, before its outcome counts as unknown. */
+  answer_timeout_ms: number;
   /** How far back the changes of a target are added up. */
   cumulative_window_days: number;
   /** The working hours and days of the people who decide, as minutes east of UTC. */
@@ -24,6 +26,7 @@ export const DEFAULT_POLICY: TxnPolicy = {
   executor_id: "executor",
   cancel_window_sec: 120,
   apply_lease_ms: 120_000,
+  answer_timeout_ms: 1_800_000,
   cumulative_window_days: 7,
   tz_offset_minutes: 480,
   sampling_share: 0,

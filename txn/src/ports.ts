@@ -40,6 +40,8 @@ export interface ExecutionOptions extends Pick<ApplyOptions, "skip_cancel_window
   idempotency_key: string;
   /** Grows with every holder of the target. Who meets a greater one has been overtaken. */
   fencing_token: number;
+  /** Fires when nobody waits for the answer any more. */
+  signal: AbortSignal;
 }
 
 /** What the target and the mandate of a change look like now. */
@@ -62,6 +64,7 @@ export interface TxnOptions {
   sampler?: () => number;
   store?: SqliteTxnStore;
   policy?: Partial<TxnPolicy>;
+  /** Gets the events in the order in which they happened, each without waiting for the one before. */
   eventSink: (event: EventEnvelope) => Awaitable<unknown>;
   /** A time, null for a card that never expires, or nothing for the usual time. */
   expiryFor?: (card: ExpiryTarget) => string | null | undefined;

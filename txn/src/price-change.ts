@@ -19,6 +19,12 @@ export function pctOf({ before, after }: Pick<ChangeRecord, "before" | "after">)
   return (Math.abs(to - from) / Math.abs(from)) * 100;
 }
 
+/** Whether a percentage can say how far the price moves. It can't from 0, or for a price that is no number. */
+export function isMeasurable({ before, after }: Pick<ChangeRecord, "before" | "after">): boolean {
+  const [from, to] = [recordOf(before)?.price, recordOf(after)?.price];
+  return to === undefined || from === to || (typeof from === "number" && typeof to === "number" && from !== 0);
+}
+
 /** By how many percent the changes of one target and kind have moved it lately. */
 export function cumulativePct(
   { store, policy }: TxnRuntime,

@@ -74,7 +74,8 @@ export class TxnRuntime {
         return event;
       }),
     );
-    for (const event of events) await this.opts.eventSink(event);
+    // All at once: while one is being waited for, the events of a later write could overtake the rest.
+    await Promise.all(events.map(async (event) => this.opts.eventSink(event)));
     return result;
   }
 

@@ -144,7 +144,7 @@ export class SqliteTxnStore {
       .map(({ event_id }) => event_id);
   }
 
-  /** A token stands here by its digest alone: who can read the file can't decide with it. */
+  /** A token stands here by its digest alone. The token itself is on its card, which is sealed. */
   putToken({ token, item_id, revision, snapshot_hash, person, issued_at, revoked, used }: DecisionToken): void {
     this.sql(`INSERT OR REPLACE INTO tokens (item_id, token, revision, snapshot_hash, person, issued_at, revoked, used)
       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`).run(

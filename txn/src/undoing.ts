@@ -1,9 +1,9 @@
-import type { ApprovalItem } from "@plenvaro/contracts";
+import { isApprovedApproval, type ApprovalItem, type ChangeRecord, type OutwardCheck } from "@plenvaro/contracts";
 import { aboutCard, personActor } from "./announcing.ts";
 import { expiryOf, windowEndMs } from "./card-lifetime.ts";
 import { store } from "./cards.ts";
 import { snapshotOf } from "./execution-snapshot.ts";
-import { holdBudget, isApprovedChange, linkedChange } from "./linked-change.ts";
+import { afterOn, holdBudget, isApprovedChange, linkedChange } from "./linked-change.ts";
 import { route } from "./routing.ts";
 import type { Announce, TxnRuntime } from "./runtime.ts";
 import { isExecutable } from "./applying.ts";
@@ -19,8 +19,9 @@ export function unapproveUntil(runtime: TxnRuntime, item: ApprovalItem): string 
   }
   const change = linkedChange(runtime, item);
   if (change && !isApprovedChange(change)) return undefined;
-  const end = windowEndMs(runtime, item, decision.at);
-  return Date.parse(runtime.now()) < end ? new Date(end).toISOString() : undefined;
+  const now = runtime.now();
+  const end = windowEndMs(runtime, item, decision.at, now);
+  return Date.parse(now) < end ? new Date(end).toISOString() : undefined;
 }
 
 /** How a person can take a decision back, if it is theirs. */
@@ -70,36 +71,40 @@ export async function annotate(
   });
 }
 
-function takeBack(
+async function takeBack(
   runtime: TxnRuntime,
   kind: UndoVerdict["kind"],
   id: string,
   by: string,
   { reason }: { reason: string },
 ): Promise<ApprovalItem | undefined> {
+  const before = runtime.store.getApproval(id);
+  if (!before || undoable(runtime, id, by)?.kind !== kind) return undefined;
+  const outward_check = await checkBeforeDecision(runtime, before);
   return runtime.commit((announce) => {
     const item = runtime.store.getApproval(id);
-    if (!item || undoable(runtime, id, by)?.kind !== kind) return undefined;
+    // The window may have closed, or the card been decided anew, while its text was being examined.
+    if (!item || undoable(runtime, id, by)?.kind !== kind || item.revision !== before.revision) return undefined;
     const payload = { reason, from: item.state };
     announce("approval.reopened", { ...aboutCard(item), actor: personActor(by), payload });
-    return askAgain(runtime, announce, item);
+    return askAgain(runtime, announce, { ...item, outward_check });
   });
 }
 
-function askAgain(runtime: TxnRuntime, announce: Announce, item: ApprovalItem): ApprovalItem {
-  const change = linkedChange(runtime, item);
-  if (change && (change.status === "staged" || isApprovedChange(change))) {
-    const { verdict, cumulative_limit_pct } = change.guardrail;
-    runtime.store.unmarkApproved(change.id);
-    holdBudget(runtime, {
-      ...change,
-      status: "staged",
-      guardrail: { verdict, cumulative_limit_pct },
-      approval: undefined,
-      execution_snapshot: undefined,
-      updated_at: runtime.now(),
-    });
+/** The check of the text that is on the card. What a person mended or accepted in a decision goes with the decision. */
+async function checkBeforeDecision({ opts }: TxnRuntime, item: ApprovalItem): Promise<OutwardCheck | undefined> {
+  const check = item.outward_check;
+  if (!check || !isApprovedApproval(item)) return check;
+  const unknown: OutwardCheck = { status: "flagged", hits: check.hits };
+  try {
+    return (await opts.outward?.recheck(item)) ?? unknown;
+  } catch {
+    // A text that nobody could examine is for the next person to look at.
+    return unknown;
   }
+}
+
+function askAgain(runtime: TxnRuntime, announce: Announce, item: ApprovalItem): ApprovalItem {
   const now = runtime.now();
   const isOverdue = item.expires_at !== undefined && Date.parse(item.expires_at) <= Date.parse(now);
   const open: ApprovalItem = {
@@ -111,5 +116,21 @@ function askAgain(runtime: TxnRuntime, announce: Announce, item: ApprovalItem): 
     expires_at: isOverdue ? expiryOf(runtime, { ...item, created_at: now }) : item.expires_at,
   };
   open.execution_snapshot = snapshotOf(runtime, open, runtime.store.getContext(item.id) ?? {});
+  const change = linkedChange(runtime, open);
+  if (change && (change.status === "staged" || isApprovedChange(change))) stageAgain(runtime, open, change);
   return route(runtime, announce, open);
+}
+
+function stageAgain(runtime: TxnRuntime, item: ApprovalItem, change: ChangeRecord): void {
+  const { verdict, cumulative_limit_pct } = change.guardrail;
+  runtime.store.unmarkApproved(change.id);
+  holdBudget(runtime, {
+    ...change,
+    after: afterOn(item, change),
+    status: "staged",
+    guardrail: { verdict, cumulative_limit_pct },
+    approval: undefined,
+    execution_snapshot: undefined,
+    updated_at: runtime.now(),
+  });
 }

@@ -115,6 +115,19 @@ test("a text with known faults leaves only mended or accepted", async () => {
   }
 });
 
+test("what was mended or accepted in a decision is taken back with it", async () => {
+  const flagged: OutwardCheck = { status: "flagged", hits: [] };
+  const recheck: OutwardChecker["recheck"] = (_, payload) =>
+    payload === "mended" ? { status: "clean", hits: [] } : flagged;
+  const house = openHouse({ outward: { check: () => flagged, recheck } });
+  for (const decision of [{ action: "approve_edited", edited_payload: "mended" }, { confirm_outward: true }] as const) {
+    const item = await house.approvals.create(draft());
+    await house.decide(item, "ada", decision);
+    await house.approvals.unapprove(item.id, "ada", { reason: "wait" });
+    await assert.rejects(house.decide(item, "ada"), { code: "conflict", message: /^对外文字检查没过/ });
+  }
+});
+
 test("a batch decides cards of one kind and role, each for itself", async () => {
   const house = openHouse();
   const make = (role_id: string) => house.approvals.create(draft({ role_id }));
@@ -171,17 +184,19 @@ test("a change follows its card back to where it was, with its budget", async ()
   assert.deepEqual([status(), held()], ["staged", 5]);
   assert.ok((reopened?.expires_at ?? "") > house.clock.now());
 
-  await house.decide(approval, "ada");
-  assert.equal(status(), "approved");
+  const edited_payload = { ...(approval.payload as object), after: { price: 105 } };
+  await house.decide(approval, "ada", { action: "approve_edited", edited_payload });
+  assert.deepEqual([status(), house.ledger.get(change.id)?.after], ["approved", { price: 105 }]);
   await house.approvals.unapprove(approval.id, "ada", { reason: "no" });
-  assert.equal(status(), "staged");
+  assert.deepEqual([status(), house.ledger.get(change.id)?.after], ["staged", { price: 110 }]);
   assert.equal(house.runtime.store.isMarkedApproved(change.id), false);
   await house.ledger.withdraw(change.id, "ada");
   await assert.rejects(house.decide(approval, "ada"), { code: "conflict", message: "变更状态 withdrawn 不可批准" });
 });
 
 test("a failed send can be given up", async () => {
-  const house = openHouse({ deliver: async () => ({ status: "failed", error: { message: "no such address" } }) });
+  const message = "not found: /send?token=hunter22";
+  const house = openHouse({ deliver: async () => ({ status: "failed", error: { message } }) });
   const item = await house.approvals.create(draft());
   assert.equal(await house.approvals.abandonApply(item.id, "ada", "never mind"), undefined);
   await house.decide(item, "ada");
@@ -189,8 +204,10 @@ test("a failed send can be given up", async () => {
   const given = await house.approvals.abandonApply(item.id, "ada", "never mind");
   assert.deepEqual(
     [given?.state, given?.apply?.attempts.map(({ error }) => error)],
-    ["withdrawn", ["no such address", "never mind"]],
+    ["withdrawn", [message, "never mind"]],
   );
   assert.deepEqual(house.events.at(-1)?.payload, { by: "ada", reason: "send_abandoned" });
   assert.deepEqual(typesOf(house.events).slice(-2), ["approval.apply_failed", "approval.withdrawn"]);
+  const error = "not found: /send?token=[redacted:secret]";
+  assert.deepEqual(house.events.at(-2)?.payload, { result: "failed", error }, "the journal is no place for a secret");
 });

@@ -42,6 +42,15 @@ test("an approved draft leaves once, when it can no longer be taken back", async
   }
 });
 
+test("a clock that is set back doesn't hold up what was approved", async () => {
+  const house = openHouse();
+  const item = await house.approvals.create(draft());
+  await house.decide(item, "ada");
+  house.clock.advance(-8 * 3_600_000);
+  await house.executor.applyDue();
+  assert.equal(house.approvals.get(item.id)?.state, "applied");
+});
+
 test("what somebody else times, and what no executor knows, is left to them", async () => {
   const house = openHouse({ timedElsewhere: ({ title }) => title === "A post", policy: { cancel_window_sec: 0 } });
   const post = await house.approvals.create(draft({ title: "A post" }));
@@ -88,6 +97,16 @@ test("a change is not applied once its target, its mandate or its card differ fr
     assert.equal(house.approvals.get(approval.id)?.state, "apply_failed", name);
     assert.equal(house.ledger.get(change.id)?.status, "failed", name);
   }
+});
+
+test("a draft that differs from what was approved doesn't leave", async () => {
+  const house = openHouse();
+  const { approvals, runtime, executor } = house;
+  const item = await approvals.create(draft());
+  const approved = await house.decide(item, "ada");
+  runtime.store.putApproval({ ...approved, payload: { body: "Something else" } });
+  assert.equal((await executor.applyApproval(item.id, { skip_cancel_window: true })).state, "apply_failed");
+  assert.equal(house.sent.length, 0);
 });
 
 test("a change is applied as it was edited, and only with the marker of an approval", async () => {
@@ -168,6 +187,56 @@ test("a house doesn't give up what it is still sending", async () => {
     (await sending).map(({ state, apply }) => [state, apply?.attempts.length]),
     [["applied", 1]],
   );
+});
+
+test("what never answers doesn't keep its target, and a late answer still counts", async () => {
+  const { promise: gate, resolve: open } = Promise.withResolvers<ExecutionResult>();
+  const { promise: booked, resolve: book } = Promise.withResolvers<void>();
+  const answers = [gate, Promise.resolve<ExecutionResult>({ status: "ok" })];
+  const house = openHouse({
+    policy: { answer_timeout_ms: 20 },
+    deliver: () => answers.shift() ?? Promise.reject(new Error("once too often")),
+    eventSink: ({ type, subject }) => type === "approval.applied" && subject?.id === slow.id && book(),
+  });
+  const slow = await house.approvals.create(draft());
+  const next = await house.approvals.create(draft());
+  for (const item of [slow, next]) await house.decide(item, "ada");
+  house.clock.advance(30_000);
+  const ended = await house.executor.applyDue();
+  assert.deepEqual(
+    ended.map(({ state, apply }) => [state, apply?.attempts.at(-1)?.result]),
+    [
+      ["apply_failed", "unknown"],
+      ["applied", "ok"],
+    ],
+  );
+  open({ status: "ok" });
+  await booked;
+  assert.equal(house.approvals.get(slow.id)?.state, "applied");
+});
+
+test("a card that is given up and tried again while it is being sent leaves once", async () => {
+  const { promise: gate, resolve: open } = Promise.withResolvers<ExecutionResult>();
+  const { promise: reached, resolve: reach } = Promise.withResolvers<void>();
+  let deliveries = 0;
+  const house = openHouse({
+    deliver: () => {
+      deliveries += 1;
+      reach();
+      return gate;
+    },
+  });
+  const item = await house.approvals.create(draft());
+  await house.decide(item, "ada");
+  const sending = house.executor.applyApproval(item.id, { skip_cancel_window: true });
+  await reached;
+  await house.executor.failApproval(item.id, "it hangs", { from_applying: true });
+  house.clock.advance(30_000);
+  const retrying = house.approvals.retryApply(item.id, "ada");
+  open({ status: "ok" });
+  await sending;
+  assert.equal((await retrying).state, "applied");
+  assert.equal(deliveries, 1);
 });
 
 test("calls on one target run in turn, and one that fails doesn't stop the next", async () => {

@@ -70,6 +70,12 @@ test("the mandate approves changes of low risk that stay inside it", async () =>
     ["money", { level: "L3", money }, "pending", []],
     ["too great a step", { level: "L3", mandate: { caps: { max_change_pct: 5 } } }, "pending", ["max_change_pct"]],
     [
+      "a step that can't be measured",
+      { level: "L3", before: { price: "100" }, after: { price: "900" }, mandate: { caps: { max_change_pct: 5 } } },
+      "pending",
+      ["max_change_pct"],
+    ],
+    [
       "too much money",
       { level: "L3", money, mandate: { caps: { max_daily_spend: 50 } } },
       "pending",

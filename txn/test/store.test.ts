@@ -44,8 +44,8 @@ test("no word of a card is left in a file that gets a key, and every card waits 
 
 test("a lock belongs to one holder until its lease ends", () => {
   const store = new MemoryTxnStore();
-  const acquire = (now: string) =>
-    store.acquireApplyLock({ key: "k", holder: "h", now: `2026-03-02T12:00:${now}.000Z`, leaseMs: 10_000 });
+  const acquire = (second: string, minute = "00") =>
+    store.acquireApplyLock({ key: "k", holder: "h", now: `2026-03-02T12:${minute}:${second}.000Z`, leaseMs: 10_000 });
   assert.equal(acquire("00")?.token, 1);
   assert.equal(acquire("05"), undefined);
   assert.equal(acquire("10")?.token, 2);
@@ -53,7 +53,9 @@ test("a lock belongs to one holder until its lease ends", () => {
   assert.equal(store.applyLockOf("k")?.token, 2);
   store.releaseApplyLock("k", 2);
   assert.equal(store.applyLockOf("k"), undefined);
-  assert.equal(acquire("10")?.token, 3);
+  assert.equal(acquire("30", "59")?.token, 3);
+  assert.equal(acquire("21", "59"), undefined);
+  assert.equal(acquire("20", "59")?.token, 4, "a clock that was set back doesn't lock the target for an hour");
   store.close();
 });
 
@@ -70,6 +72,24 @@ test("ids sort by time and differ within a moment", () => {
   assert.deepEqual([ids[31]?.at(-1), ids[32]?.at(-1)], ["0", "1"]);
   const lost = new TxnRuntime({ ...options, ...ports, clock: { now: () => "soon" } });
   assert.match(lost.newId("tr"), /^tr_0{20}1$/);
+});
+
+test("events keep the order of what happened, however long each takes to be told", async () => {
+  const told: string[] = [];
+  const { promise: gate, resolve: open } = Promise.withResolvers<void>();
+  const house = openHouse({
+    eventSink: ({ type }) => {
+      told.push(type);
+      return gate;
+    },
+  });
+  const creating = house.approvals.create(draft());
+  while (told.length === 0) await Promise.resolve();
+  const [item] = house.runtime.store.listApprovals();
+  const expiring = house.approvals.expireNow(item?.id ?? "", "answered elsewhere");
+  open();
+  await Promise.all([creating, expiring]);
+  assert.deepEqual(told, ["approval.created", "approval.routed", "approval.delivered", "approval.expired"]);
 });
 
 test("every step of a card can be followed in the journal", async () => {
