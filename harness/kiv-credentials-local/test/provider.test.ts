@@ -1,20 +1,19 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmod, mkdir, readFile, stat, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readFile, stat, symlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { test, type TestContext } from "node:test";
 import { type CredentialRecord, credentialKey, credentialRef } from "@quorvane-ai/kiv-credentials";
+import { writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
 import { mount, scratchFile } from "./mount.ts";
 
 const KEY = credentialRef("QUORVANE_API_KEY");
 const GRANT = credentialKey("account", "main");
 
-async function write(file: string, text: string, mode = 0o600): Promise<void> {
-  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  await writeFile(file, text);
-  await chmod(file, mode);
-}
+/** In one step, as who follows the file might read it at any moment. */
+const write = (file: string, text: string, mode = 0o600): Promise<void> =>
+  writeFileAtomic(file, text, { mode, dirMode: 0o700 });
 
 const modeOf = async (path: string): Promise<string> => ((await stat(path)).mode & 0o777).toString(8);
 

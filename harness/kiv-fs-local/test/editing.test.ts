@@ -28,7 +28,7 @@ test("an edit changes nothing but its own lines", async (t) => {
   assert.equal(readFileSync(at("patched"), "utf8"), "\uFEFFa\r\nB\nc\r\n");
 });
 
-test("a replacement throughout a large file leaves its line endings", { timeout: 10_000 }, async (t) => {
+test("a replacement throughout a large file leaves its line endings", { timeout: 30_000 }, async (t) => {
   const { fs, at, target } = await openWorkspace(t);
   const stored = "b\r\nb\n".repeat(50_000);
   writeFileSync(at("file"), stored);

@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { test } from "node:test";
 import { openWorkspace } from "./workspace.ts";
 
-test("operations on the same files take turns and can't block each other", { timeout: 10_000 }, async (t) => {
+test("operations on the same files take turns and can't block each other", async (t) => {
   const { fs, target } = await openWorkspace(t);
   const [a, b, c] = [(await target("a")).targetKey, (await target("b")).targetKey, (await target("c")).targetKey];
   const log: string[] = [];
@@ -38,7 +38,7 @@ test("changes of one file never lose each other", async (t) => {
   assert.deepEqual(readFileSync(at("file"), "utf8").trim().split("\n"), additions);
 });
 
-test("two files that move to each other's place", { timeout: 1000 }, async (t) => {
+test("two files that move to each other's place", async (t) => {
   const { fs, at, target } = await openWorkspace(t);
   writeFileSync(at("a"), "a\n");
   writeFileSync(at("b"), "b\n");

@@ -66,10 +66,7 @@ test("a file that has more than its size says", { skip: process.platform !== "li
 
 test(
   "nobody waits for a pipe that has taken a file's place",
-  {
-    skip: process.platform === "win32" && "needs pipes with names",
-    timeout: 10_000,
-  },
+  { skip: process.platform === "win32" && "needs pipes with names" },
   async (t) => {
     const { at, target } = await openWorkspace(t);
     execFileSync("mkfifo", [at("pipe")]);

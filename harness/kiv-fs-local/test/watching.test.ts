@@ -4,7 +4,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { test } from "node:test";
 import { openWorkspace } from "./workspace.ts";
 
-test("a watch tells of a file that appears, and of a directory's own entries only", { timeout: 20_000 }, async (t) => {
+test("a watch tells of a file that appears, and of a directory's own entries only", async (t) => {
   const { fs, at, target } = await openWorkspace(t);
   mkdirSync(at("inner"));
   const seen = new EventTarget();

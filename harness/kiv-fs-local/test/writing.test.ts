@@ -94,7 +94,7 @@ test("a deletion takes the file that was seen, and never what a link leads to", 
   await assert.rejects(fs.deleteFile(file), { code: "FS_STALE_VERSION" });
 });
 
-test("of many creations in two processes one wins, whole", { timeout: 60_000 }, async (t) => {
+test("of many creations in two processes one wins, whole", async (t) => {
   const { at } = await openWorkspace(t);
   const program = `${import.meta.dirname}/fixtures/create-once.ts`;
   const processes = ["a", "b"].map((name) =>

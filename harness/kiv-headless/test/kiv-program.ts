@@ -9,6 +9,8 @@ import type { TestContext } from "node:test";
 import type { SessionEvent } from "@quorvane-ai/kiv-session";
 
 const PROGRAM = join(import.meta.dirname, "../../../kiv");
+/** What a start says on a machine that is busy with other things. */
+const SLOW_START = /^kiv: still waiting for .*\n/m;
 
 export interface Ending {
   /** The exit status, or the signal that killed it. */
@@ -17,15 +19,19 @@ export interface Ending {
   readonly stderr: string;
 }
 
+interface Run {
+  readonly child: ChildProcess;
+  readonly ending: Promise<Ending>;
+}
+
 /** A person's machine: a harness home that doesn't exist yet, and a project to work in. */
 export class Machine {
   readonly home: string;
   readonly project: string;
-  private readonly t: TestContext;
+  private readonly started: Run[] = [];
   private readonly environment: Readonly<Record<string, string>>;
 
-  private constructor(t: TestContext, directory: string, environment: Readonly<Record<string, string>>) {
-    this.t = t;
+  private constructor(directory: string, environment: Readonly<Record<string, string>>) {
     this.home = join(directory, "home");
     this.project = join(directory, "project");
     this.environment = environment;
@@ -33,20 +39,25 @@ export class Machine {
 
   static async create(t: TestContext, environment: Readonly<Record<string, string>> = {}): Promise<Machine> {
     const directory = await realpath(await mkdtemp(join(tmpdir(), "kiv-headless-")));
-    t.after(() => rm(directory, { recursive: true, force: true }));
-    const machine = new Machine(t, directory, environment);
+    const machine = new Machine(directory, environment);
+    t.after(async () => {
+      // After a failure, programs may still be running and writing there.
+      for (const { child } of machine.started) child.kill("SIGKILL");
+      await Promise.all(machine.started.map(({ ending }) => ending));
+      await rm(directory, { recursive: true, force: true });
+    });
     await mkdir(machine.project);
     return machine;
   }
 
-  start(...args: string[]): { readonly child: ChildProcess; readonly ending: Promise<Ending> } {
-    const { PATH = "", HOME = "" } = process.env;
+  start(...args: string[]): Run {
+    // Every home is new, and with a cache of its own each start would compile everything.
+    const { PATH = "", HOME = "", NODE_COMPILE_CACHE = "" } = process.env;
     const child = spawn(PROGRAM, args, {
       cwd: this.project,
-      env: { PATH, HOME, KIV_HOME: this.home, ...this.environment },
+      env: { PATH, HOME, NODE_COMPILE_CACHE, KIV_HOME: this.home, ...this.environment },
       stdio: ["ignore", "pipe", "pipe"],
     });
-    this.t.after(() => child.kill("SIGKILL"));
     const finish = async (): Promise<Ending> => {
       const [stdout, stderr, [code, signal]] = await Promise.all([
         text(child.stdout),
@@ -54,9 +65,11 @@ export class Machine {
         text(child.stderr).catch(() => ""),
         once(child, "exit") as Promise<[number | null, string | null]>,
       ]);
-      return { status: code ?? signal ?? "", stdout, stderr };
+      return { status: code ?? signal ?? "", stdout, stderr: stderr.replace(SLOW_START, "") };
     };
-    return { child, ending: finish() };
+    const run = { child, ending: finish() };
+    this.started.push(run);
+    return run;
   }
 
   run(...args: string[]): Promise<Ending> {

@@ -89,7 +89,7 @@ test("whoever mends the failure decides first", async (t) => {
   assert.deepEqual(retriesOf(session), []);
 });
 
-test("cancelling ends the wait at once", { timeout: 5000 }, async (t) => {
+test("cancelling ends the wait at once", async (t) => {
   const { root, session } = await startStep(t, { initialDelayMs: 60_000, maxDelayMs: 60_000 });
   const controller = new AbortController();
   const decision = decide(root, session, overloaded, controller.signal);

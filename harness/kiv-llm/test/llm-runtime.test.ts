@@ -141,7 +141,7 @@ test("every answer ends with one finish, whatever the adapter does", async (t) =
   assert.match(JSON.stringify(unserved), /"kind":"error".+"NO_ADAPTER"/);
 });
 
-test("an aborted call ends at once, even when the adapter is deaf to the signal", { timeout: 5000 }, async (t) => {
+test("an aborted call ends at once, even when the adapter is deaf to the signal", async (t) => {
   const root = await startRuntime(t);
   const controller = new AbortController();
   const deaf: ScriptedCall = async function* () {

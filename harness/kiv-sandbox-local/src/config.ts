@@ -8,8 +8,9 @@ export const Config = Schema.object({
   runnerFailureSignatures: Schema.array(Schema.string().required())
     .default([])
     .description("Texts by which an error message of that program is known."),
+  // What a busy machine fails in time stays unusable for as long as the harness runs.
   probeTimeoutMs: Schema.number()
-    .default(5000)
+    .default(30_000)
     .description("How long to try out whether a sandbox works here, in milliseconds."),
 }).default({});
 

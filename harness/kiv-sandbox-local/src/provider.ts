@@ -3,7 +3,7 @@ import { waitFor } from "@quorvane-ai/kiv-util-values";
 import { type Context, Service } from "@quorvane-ai/trellon";
 import { realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { bwrapProfileArgs } from "./bubblewrap.ts";
+import { bwrapPlaceArgs, bwrapProfileArgs } from "./bubblewrap.ts";
 import { assertUsable, Config, type SandboxConfig } from "./config.ts";
 import type { ConfineOptions, Confinement, SandboxProvider } from "./confinement.ts";
 import { landlockLauncher, landlockProfileArgs } from "./landlock.ts";
@@ -58,8 +58,7 @@ export class LocalSandboxProvider extends Service implements SandboxProvider {
     const { runner, enforcement } = verdict;
     const [program, ...profile] = await this.runnerArgv(runner, policy);
     if (program === undefined) throw new SandboxUnavailableError(policy.mode, `there is no ${runner} runner`);
-    // Without being told, bubblewrap goes to the home directory when it can't go to the current one.
-    const place = runner === "bwrap" && cwd !== undefined ? ["--chdir", cwd] : [];
+    const place = runner === "bwrap" ? bwrapPlaceArgs(policy.mode, cwd) : [];
     const { denialSignatures, failureRules } = RUNNER_TRAITS[runner];
     const { runnerFailureSignatures } = this.config;
     return {

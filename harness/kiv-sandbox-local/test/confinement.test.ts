@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { test, type TestContext } from "node:test";
+import { after, test, type TestContext } from "node:test";
 import {
   classifyRunnerFailure,
   matchesSignature,
@@ -21,6 +21,11 @@ import {
 import { Context } from "@quorvane-ai/trellon";
 import type { Rung } from "../src/index.ts";
 import { sandboxWith } from "./support.ts";
+
+// Some systems give each person a directory of their own there.
+const temporary = mkdtempSync("/tmp/kiv-person-");
+process.env.TMPDIR = temporary;
+after(() => rmSync(temporary, { recursive: true }));
 
 const bubblewrapRuns = spawnSync("bwrap", ["--ro-bind", "/", "/", "true"]).status === 0;
 
@@ -85,7 +90,7 @@ for (const [rung, skip] of RUNGS) {
     assert.equal(readFileSync(join(home, "outside"), "utf8"), "as it was");
     assert.deepEqual(readdirSync(workspace), ["way-out"]);
 
-    const script = "cat ../outside; mkdir -p a/b && echo text > a/b/c && mv a/b/c d && mktemp > /dev/null && cat d";
+    const script = 'cat ../outside; mkdir -p a/b && echo text > a/b/c && mv a/b/c d && rm "$(mktemp)" && cat d';
     assert.deepEqual(await run("workspace-write", script), {
       status: 0,
       stdout: "as it wastext\n",

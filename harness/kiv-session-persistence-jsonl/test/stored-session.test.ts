@@ -31,9 +31,9 @@ test("a new session is known at once, and leaves a file only when something is s
   assert.equal(await sessionPersistence.stat(id), undefined);
   assert.deepEqual(await readdir(harness.root), []);
 
-  const [first, second] = await Promise.allSettled([1, 2].map(() => sessionPersistence.create(headerOf("s"))));
-  assert.deepEqual([first?.status, second?.status], ["fulfilled", "rejected"]);
-  const again = first?.status === "fulfilled" ? first.value : assert.fail();
+  const attempts = await Promise.allSettled([1, 2].map(() => sessionPersistence.create(headerOf("s"))));
+  const [again, ...others] = attempts.flatMap((attempt) => (attempt.status === "fulfilled" ? [attempt.value] : []));
+  assert.ok(again !== undefined && others.length === 0);
   await again.flush();
   await again.flush();
   await again.close();

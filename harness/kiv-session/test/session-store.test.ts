@@ -224,7 +224,7 @@ test("sessions leave with their store, and remote callers reach them by id while
     return () => lookups.delete(name);
   };
   root.provide("rendix", { lookups: { register } });
-  await setTimeout(5);
+  while (lookups.size === 0) await setTimeout(1);
   const session = await publishNew(sessions);
   assert.equal(lookups.get("session")?.resolve("s"), session);
   await root.fiber.dispose();

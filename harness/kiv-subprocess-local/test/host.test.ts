@@ -9,25 +9,27 @@ import { isRunning } from "./support.ts";
 
 const linuxOnly = process.platform === "linux" ? false : "reads /proc";
 
-/** As an ordinary user: the superuser may read everything. */
-const ordinaryUser = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
+/** The superuser may read everything, unless it has no powers. */
+const withoutPowers =
+  process.platform === "linux" && process.getuid?.() === 0
+    ? ["setpriv", "--bounding-set=-all", "--inh-caps=-all"]
+    : ["env"];
 
 function startHost(t: TestContext, end: string, script: string) {
-  const program = [process.execPath, join(import.meta.dirname, "fixtures", "host.ts"), end, script];
+  const program = [...withoutPowers, process.execPath, join(import.meta.dirname, "fixtures", "host.ts"), end, script];
   // Started carelessly, with a file open that is none of its business.
   const host = spawn("bash", ["-c", 'exec "$0" "$@" 20>&1', ...program], {
     cwd: tmpdir(),
     env: { PATH: process.env["PATH"], QUORVANE_API_KEY: "secret-1", SEARCH_KEY: "secret-2", EDITOR: "vi" },
     stdio: ["ignore", "pipe", "pipe"],
-    ...ordinaryUser,
   });
   t.after(() => host.kill("SIGKILL"));
   return host;
 }
 
 for (const end of ["exit", "throw", "dispose", "SIGTERM", "SIGINT", "SIGHUP"] as const) {
-  test(`no process outlives its harness: ${end}`, { timeout: 30_000 }, async (t) => {
-    const host = startHost(t, end, "trap '' TERM HUP; sleep 60 & echo pid=$$ pid=$! ready; wait; sleep 60");
+  test(`no process outlives its harness: ${end}`, async (t) => {
+    const host = startHost(t, end, "trap '' TERM HUP; sleep 300 & echo pid=$$ pid=$! ready; wait; sleep 300");
     const ended = once(host, "exit");
     let output = "";
     for await (const chunk of host.stdout.iterator({ destroyOnReturn: false })) {

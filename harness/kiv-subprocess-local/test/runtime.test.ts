@@ -97,7 +97,7 @@ test("a program that can't be started fails the process, not the harness", async
   const { root } = await startRuntime(t);
   const missing = join(tmpdir(), "missing-directory");
   const cases: [Partial<SubprocessSpec>, { code: string; message?: RegExp }][] = [
-    [{ argv: ["missing-program"] }, { code: "ENOENT" }],
+    [{ argv: [join(missing, "program")] }, { code: "ENOENT" }],
     [{ cwd: missing }, { code: "ENOENT", message: /working directory .*missing-directory is missing/ }],
     [{ argv: ["bash", "-c", "x".repeat(3_000_000)] }, { code: "E2BIG", message: /put long text into a file/ }],
   ];

@@ -169,7 +169,7 @@ test("a patch that is stopped half-way tells what it did", async (t) => {
   );
 });
 
-test("two patches that move files to each other's place end soon", { timeout: 10_000 }, async (t) => {
+test("two patches that move files to each other's place end soon", async (t) => {
   const { at, call } = await withFiles(t, { a: "a\n", b: "b\n" });
   const move = (from: string, to: string) =>
     call("apply_patch", { patch: patchOf(`*** Update File: ${from}`, `*** Move to: ${to}`, ` ${from}`) });

@@ -48,25 +48,56 @@ export async function withFileLock<T>(
  * else in a process may open it: closing any handle on a file drops the locks that the process has on it.
  */
 export async function acquireFileLock(path: string, options: FileLockOptions = {}): Promise<FileLock> {
-  const { waitMs = DEFAULT_WAIT_MS, signal } = options;
-  signal?.throwIfAborted();
+  options.signal?.throwIfAborted();
   const target = await realPathOf(path);
   // Private, because what is locked may be private too; whoever wants others to read creates the directory first.
   await ensureDirectory(dirname(target), 0o700);
-  const giveUpAt = performance.now() + waitMs;
   const sideFile = new SideFile(`${target}.lock`);
   try {
-    while (!sideFile.tryToLock()) {
-      const left = giveUpAt - performance.now();
-      if (left <= 0) throw new FileLockError(`${path} is in use: another process or task holds its lock`, "LOCK_BUSY");
-      // Waiters that tried in step would keep meeting the same holder.
-      await sleep(Math.min(left, 5 + Math.random() * 20), signal);
-    }
+    await lock(sideFile, path, options);
   } catch (error) {
     sideFile.close();
     throw error;
   }
   return { release: () => sideFile.close() };
+}
+
+/**
+ * The same lock, for whoever takes it again and again: its side file stays open until `close`, which saves most of the
+ * time. The path has to be the file's real one, in a directory that exists.
+ */
+export class StandingFileLock {
+  private readonly path: string;
+  private readonly sideFile: SideFile;
+
+  constructor(path: string) {
+    this.path = path;
+    this.sideFile = new SideFile(`${path}.lock`);
+  }
+
+  async run<T>(operation: () => T | Promise<T>, options: FileLockOptions = {}): Promise<T> {
+    options.signal?.throwIfAborted();
+    await lock(this.sideFile, this.path, options);
+    try {
+      return await operation();
+    } finally {
+      this.sideFile.unlock();
+    }
+  }
+
+  close(): void {
+    this.sideFile.close();
+  }
+}
+
+async function lock(sideFile: SideFile, path: string, { waitMs = DEFAULT_WAIT_MS, signal }: FileLockOptions) {
+  const giveUpAt = performance.now() + waitMs;
+  while (!sideFile.tryToLock()) {
+    const left = giveUpAt - performance.now();
+    if (left <= 0) throw new FileLockError(`${path} is in use: another process or task holds its lock`, "LOCK_BUSY");
+    // Waiters that tried in step would keep meeting the same holder.
+    await sleep(Math.min(left, 5 + Math.random() * 20), signal);
+  }
 }
 
 class SideFile {
@@ -86,6 +117,7 @@ class SideFile {
 
   tryToLock(): boolean {
     try {
+      if (this.database.isTransaction) return false;
       this.database.exec("BEGIN IMMEDIATE");
       held.add(this);
       return true;
@@ -93,6 +125,11 @@ class SideFile {
       if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;
       throw this.failure(error);
     }
+  }
+
+  unlock(): void {
+    if (this.database.isOpen) this.database.exec("ROLLBACK");
+    held.delete(this);
   }
 
   close(): void {

@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test, type TestContext } from "node:test";
-import { acquireFileLock, withFileLock } from "@quorvane-ai/kiv-util-fs";
+import { acquireFileLock, StandingFileLock, withFileLock } from "@quorvane-ai/kiv-util-fs";
 
 function scratchFile(t: TestContext): string {
   const directory = mkdtempSync(join(tmpdir(), "kiv-lock-"));
@@ -40,14 +40,17 @@ test("no change is lost between processes and tasks that share a file", async (t
   const file = scratchFile(t);
   writeFileSync(file, "0");
   const others = [1, 2, 3].map(() => once(start(t, "counter.ts", file, "25"), "exit"));
-  const own = Array.from({ length: 25 }, () =>
-    withFileLock(file, async () => {
-      const count = Number(readFileSync(file, "utf8"));
-      await new Promise(setImmediate);
-      writeFileSync(file, String(count + 1));
-    }),
+  const increment = async (): Promise<void> => {
+    const count = Number(readFileSync(file, "utf8"));
+    await new Promise(setImmediate);
+    writeFileSync(file, String(count + 1));
+  };
+  const standing = new StandingFileLock(realpathSync(file));
+  const own = Array.from({ length: 25 }, (_, index) =>
+    index % 2 === 0 ? withFileLock(file, increment) : standing.run(increment),
   );
   await Promise.all([...others, ...own]);
+  standing.close();
   assert.equal(readFileSync(file, "utf8"), "100");
 });
 

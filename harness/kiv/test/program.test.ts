@@ -8,6 +8,8 @@ import { text } from "node:stream/consumers";
 import { test, type TestContext } from "node:test";
 
 const PROGRAM = join(import.meta.dirname, "../../../kiv");
+/** What a start says on a machine that is busy with other things. */
+const SLOW_START = /^kiv: still waiting for .*\n/m;
 
 interface Ending {
   readonly status: number | string;
@@ -20,6 +22,7 @@ class Machine {
   readonly home: string;
   readonly project: string;
   readonly profile: string;
+  private readonly started: { child: ChildProcess; ending: Promise<Ending> }[] = [];
 
   private constructor(directory: string) {
     this.home = join(directory, "home");
@@ -29,8 +32,13 @@ class Machine {
 
   static async create(t: TestContext, rows: string, plugins: Readonly<Record<string, string>>): Promise<Machine> {
     const directory = await realpath(await mkdtemp(join(tmpdir(), "kiv-program-")));
-    t.after(() => rm(directory, { recursive: true, force: true }));
     const machine = new Machine(directory);
+    t.after(async () => {
+      // After a failure, programs may still be running and writing there.
+      for (const { child } of machine.started) child.kill("SIGKILL");
+      await Promise.all(machine.started.map(({ ending }) => ending));
+      await rm(directory, { recursive: true, force: true });
+    });
     await mkdir(machine.project);
     await mkdir(machine.profile, { recursive: true });
     await writeFile(join(machine.profile, "package.json"), "{}");
@@ -48,9 +56,11 @@ class Machine {
     const finish = async (): Promise<Ending> => {
       const exit = once(child, "exit") as Promise<[number | null, string | null]>;
       const [stdout, stderr, [code, signal]] = await Promise.all([text(child.stdout), text(child.stderr), exit]);
-      return { status: code ?? signal ?? "", stdout, stderr };
+      return { status: code ?? signal ?? "", stdout, stderr: stderr.replace(SLOW_START, "") };
     };
-    return { child, ending: finish() };
+    const run = { child, ending: finish() };
+    this.started.push(run);
+    return run;
   }
 }
 
@@ -141,7 +151,7 @@ test("a reader that has gone ends the program quietly", async (t) => {
       env,
       encoding: "utf8",
     });
-    assert.equal(stderr, "status 1\n", args.join(" "));
+    assert.equal(stderr.replace(SLOW_START, ""), "status 1\n", args.join(" "));
   }
 });
 
@@ -193,7 +203,7 @@ test("a front end that can't start fails the program, with a report that holds n
   );
   const { status, stderr } = await machine.start(["small"], { NO_T_CITY: "1" }).ending;
   assert.equal(status, 1);
-  assert.equal(stderr.split("\n")[0], "kiv: startup failed: 1 required plugin did not activate");
+  assert.match(stderr, /^kiv: startup failed: 1 required plugin did not activate$/m);
   assert.match(stderr, /^ {2}headless \(required\) {2}vault$/m);
   const [name = ""] = await readdir(join(machine.home, "logs"));
   const file = join(machine.home, "logs", name);

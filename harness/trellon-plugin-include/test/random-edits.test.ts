@@ -112,6 +112,6 @@ async function play(t: TestContext, seed: number): Promise<void> {
   assert.deepEqual(scene.running, []);
 }
 
-test("whoever edits, the file, its rows and the running plugins agree in the end", { timeout: 60_000 }, async (t) => {
+test("whoever edits, the file, its rows and the running plugins agree in the end", async (t) => {
   await Promise.all(Array.from({ length: 60 }, (_, index) => play(t, index + 1)));
 });

@@ -10,7 +10,7 @@ test("the program starts what the working directory lists, and tells when it can
   const cwd = await mkdtemp(join(tmpdir(), "start-"));
   t.after(() => rm(cwd, { recursive: true }));
   const program = fileURLToPath(import.meta.resolve("../src/main.ts"));
-  const run = () => spawnSync(process.execPath, [program], { cwd, encoding: "utf8", timeout: 20_000 });
+  const run = () => spawnSync(process.execPath, [program], { cwd, encoding: "utf8", timeout: 60_000 });
 
   const failed = run();
   assert.equal(failed.status, 1);

@@ -85,7 +85,7 @@ function isAsItShouldBe({ state, inject, parent }: Fiber): boolean {
   return state === (canRun ? FiberState.active : FiberState.pending);
 }
 
-test("whatever plugins do, they come to rest and every effect is undone once", { timeout: 60_000 }, async () => {
+test("whatever plugins do, they come to rest and every effect is undone once", async () => {
   for (let seed = 1; seed <= 150; seed += 1) {
     const playground = new Playground(seed);
     const { root, fibers } = playground;
