@@ -37,4 +37,7 @@ export interface EventEnvelope {
 }
 
 /** An event as it is handed to the log, which gives it its id and its time. */
-export type EventInput = Omit<EventEnvelope, "id" | "at">;
+export interface EventInput extends Omit<EventEnvelope, "id" | "at"> {
+  /** By which its emitter knows it. The log takes an event with the same one once. */
+  id?: string;
+}

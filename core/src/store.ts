@@ -40,11 +40,13 @@ export class Store implements SyncDb {
   readonly driver: SqliteDriver;
   readonly sealer: RecordsSealer;
   private readonly ownsDatabase: boolean;
+  private readonly syncLevel: number;
 
   constructor(driver: SqliteDriver, sealer: RecordsSealer, ownsDatabase: boolean) {
     this.driver = driver;
     this.sealer = sealer;
     this.ownsDatabase = ownsDatabase;
+    this.syncLevel = this.prepare<{ synchronous: number }>("PRAGMA synchronous").get()?.synchronous ?? 2;
   }
 
   get database(): DatabaseSync {
@@ -78,6 +80,16 @@ export class Store implements SyncDb {
   /** Keeps everything that `fn` writes, or nothing when it fails. Inside another transaction it can fail alone. */
   transaction<T>(fn: () => T): T {
     return this.driver.transactionSync(fn);
+  }
+
+  /** For a write that can be made again if the power takes it: it doesn't wait for the disk. */
+  unsynced<T>(write: () => T): T {
+    this.exec("PRAGMA synchronous = NORMAL");
+    try {
+      return write();
+    } finally {
+      this.exec(`PRAGMA synchronous = ${this.syncLevel}`);
+    }
   }
 
   /**

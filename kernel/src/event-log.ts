@@ -28,6 +28,13 @@ const MIGRATIONS: Migration[] = [
       CREATE INDEX events_at ON events (workspace_id, at);
       CREATE INDEX events_run ON events (workspace_id, run_id, id) WHERE run_id IS NOT NULL;`,
   },
+  {
+    version: 2,
+    sql: `
+      CREATE TABLE emitted_events (
+        workspace_id TEXT NOT NULL, emitted_id TEXT NOT NULL, event_id TEXT NOT NULL,
+        PRIMARY KEY (workspace_id, emitted_id)) WITHOUT ROWID;`,
+  },
 ];
 
 const PAGE = 1_000;
@@ -47,6 +54,8 @@ export class SqliteEventLog {
   private readonly nextId: (at: string) => string;
   private readonly insert: SyncStatement;
   private readonly lastHash: SyncStatement<{ hash: string }>;
+  private readonly findEmitted: SyncStatement<EventRow>;
+  private readonly noteEmitted: SyncStatement;
 
   constructor({ dbPath, clock = systemClock, random = Math.random }: EventLogOptions = {}) {
     this.store = openStore("events.db", MIGRATIONS, { ...(dbPath !== undefined && { dbPath }), clock });
@@ -56,11 +65,29 @@ export class SqliteEventLog {
     const places = EVENT_COLUMNS.map(() => "?").join(", ");
     this.insert = this.store.prepare(`INSERT INTO events (${EVENT_COLUMNS.join(", ")}) VALUES (${places})`);
     this.lastHash = this.store.prepare("SELECT hash FROM events WHERE workspace_id = ? ORDER BY id DESC LIMIT 1");
+    this.findEmitted = this.store.prepare(`
+      SELECT events.* FROM emitted_events AS emitted JOIN events ON events.id = event_id
+      WHERE emitted.workspace_id = ? AND emitted_id = ?`);
+    this.noteEmitted = this.store.prepare(
+      "INSERT INTO emitted_events (workspace_id, emitted_id, event_id) VALUES (?, ?, ?)",
+    );
   }
 
-  /** Gives the event its id, its time and its place in the chain. */
+  /** Gives the event its id, its time and its place in the chain. One that its emitter repeats has them already. */
   append(input: EventInput): EventEnvelope {
     assertEventInput(input);
+    const { workspace_id, id } = input;
+    if (id === undefined) return this.write(input);
+    return this.store.transaction(() => {
+      const known = this.findEmitted.get(workspace_id, id);
+      if (known) return toEnvelope(known);
+      const event = this.write(input);
+      this.noteEmitted.run(workspace_id, id, event.id);
+      return event;
+    });
+  }
+
+  private write(input: EventInput): EventEnvelope {
     const prev_hash = this.lastHash.get(input.workspace_id)?.hash;
     if (input.prev_hash !== undefined && input.prev_hash !== prev_hash) {
       throw invalidInput("prev_hash is not the hash of the workspace's last event");

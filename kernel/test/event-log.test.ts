@@ -125,6 +125,22 @@ test("what has no place in the log is refused, and leaves the chain whole", () =
   lost.close();
 });
 
+test("an event that its emitter repeats is stored once", () => {
+  const log = new SqliteEventLog({ dbPath, clock });
+  const told = event({ id: "evt_1", subject: { type: "approval_item", id: "apr_1" } });
+  const first = log.append(told);
+  log.append(event({ id: "evt_2" }));
+  log.append(event({ id: "evt_1", workspace_id: "w2" }));
+  log.close();
+  const reopened = new SqliteEventLog({ dbPath, clock });
+  assert.deepEqual(reopened.append(told), first);
+  assert.notEqual(first.id, "evt_1");
+  assert.equal(reopened.readSync({ workspace_id: "w1" }).length, 2);
+  assert.equal(reopened.readSync({ workspace_id: "w2" }).length, 1);
+  assert.deepEqual(reopened.verifyChain("w1"), { ok: true });
+  reopened.close();
+});
+
 test("a log goes on where it ended, even when the clock was set back in between", () => {
   const before = new SqliteEventLog({ dbPath, clock });
   const last = before.append(event());

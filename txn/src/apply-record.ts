@@ -6,7 +6,7 @@ import {
   type ExecutionResult,
 } from "@plenvaro/contracts";
 import { aboutCard } from "./announcing.ts";
-import { store } from "./cards.ts";
+import { updateCard } from "./cards.ts";
 import type { Announce, TxnRuntime } from "./runtime.ts";
 
 /** Who tried, when, and under which key. */
@@ -33,7 +33,7 @@ export function recordApply(
     // What a target answers can quote the address or the key that it was asked with.
     payload: { result: attempt?.result ?? null, error: attempt?.error ? defaultLogRedactor(attempt.error) : null },
   });
-  return store(runtime, item, { state, apply });
+  return updateCard(runtime, item, { state, apply });
 }
 
 function withAttempt(record: ApplyRecord | undefined, facts: AttemptFacts, result: ExecutionResult): ApplyRecord {

@@ -28,9 +28,9 @@ export function holdUntilMs(item: Pick<ApprovalItem, "decision" | "payload">): n
 }
 
 /** When an approval can no longer be taken back, so that it can be applied. */
-export function windowEndMs({ policy }: TxnRuntime, item: ApprovalItem, approvedAt: string, now: string): number {
+export function windowEndMs({ policy }: TxnRuntime, item: ApprovalItem, now: string): number {
   const windowMs = policy.cancel_window_sec * 1_000;
-  const approvedMs = Date.parse(approvedAt);
+  const approvedMs = Date.parse(item.decision?.at ?? item.updated_at);
   // The clock was set back since: the card would wait until it has caught up.
   const isFromFuture = approvedMs - Date.parse(now) > windowMs;
   const end = isFromFuture ? Date.parse(now) : approvedMs + windowMs;
@@ -41,10 +41,9 @@ export function windowEndMs({ policy }: TxnRuntime, item: ApprovalItem, approved
 export function isDue(
   runtime: TxnRuntime,
   item: ApprovalItem,
-  approvedAt: string,
   { skip_cancel_window, now = runtime.now() }: ApplyOptions,
 ): boolean {
   const leavesAtOnce = skip_cancel_window || (item.kind === "outbound_draft" && item.state === "auto_approved");
-  const due = leavesAtOnce ? (holdUntilMs(item) ?? 0) : windowEndMs(runtime, item, approvedAt, now);
+  const due = leavesAtOnce ? (holdUntilMs(item) ?? 0) : windowEndMs(runtime, item, now);
   return Date.parse(now) >= due;
 }

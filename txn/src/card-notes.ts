@@ -1,5 +1,5 @@
 import { isOpenApproval, type ApprovalItem, type JsonObject, type JsonValue } from "@plenvaro/contracts";
-import { store } from "./cards.ts";
+import { updateCard } from "./cards.ts";
 import { recordOf } from "./payload.ts";
 import type { TxnRuntime } from "./runtime.ts";
 
@@ -14,8 +14,8 @@ export function linkSuperseded(runtime: TxnRuntime, old_id: string, new_id: stri
     if (old.workspace_id !== next.workspace_id) return undefined;
     const previous = chainOf(old).draft_no;
     const draft_no = (typeof previous === "number" ? previous : 1) + 1;
-    store(runtime, old, { links: { ...old.links, superseded_by: new_id } });
-    store(runtime, next, {
+    updateCard(runtime, old, { links: { ...old.links, superseded_by: new_id } });
+    updateCard(runtime, next, {
       links: { ...next.links, supersedes: old_id },
       payload: withChain(next, { draft_no, prev_id: old_id }),
     });
@@ -27,7 +27,7 @@ export function setReviseNotes(runtime: TxnRuntime, id: string, notes: string[])
   return runtime.tx(() => {
     const item = runtime.store.getApproval(id);
     if (!item || !isOpenApproval(item) || notes.length === 0) return undefined;
-    return store(runtime, item, { payload: withChain(item, { ...chainOf(item), notes }) });
+    return updateCard(runtime, item, { payload: withChain(item, { ...chainOf(item), notes }) });
   });
 }
 

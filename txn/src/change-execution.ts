@@ -10,10 +10,9 @@ import { aboutChange } from "./announcing.ts";
 import { attemptFacts, recordApply } from "./apply-record.ts";
 import { answerOf, attempt } from "./attempt.ts";
 import { isDue } from "./card-lifetime.ts";
-import { store } from "./cards.ts";
-import { applyKeyOf, requireChange } from "./changes.ts";
+import { updateCard } from "./cards.ts";
+import { applyKeyOf, isApprovedChange, putFreeingBudget, putHoldingBudget, requireChange } from "./changes.ts";
 import { boundRecipients, CHANGED_SINCE_APPROVAL, finalPayload, snapshotPayload } from "./execution-snapshot.ts";
-import { holdBudget, isApprovedChange, letBudgetGo } from "./linked-change.ts";
 import type { ApplyOptions } from "./ports.ts";
 import { cumulativePct, pctOf } from "./price-change.ts";
 import type { Announce, TxnRuntime } from "./runtime.ts";
@@ -37,7 +36,7 @@ export async function executeChange(
   if (!isApprovedChange(change) || !change.approval || !runtime.store.isMarkedApproved(change_id)) {
     throw new TxnError("not_approved", `变更状态 ${change.status} 不可施行`);
   }
-  if (item && !isDue(runtime, item, change.approval.at, options)) return change;
+  if (item && !isDue(runtime, item, options)) return change;
   const refusal = await refusalOf(runtime, change, item);
   const started = start(runtime, change_id);
   if (!started) return requireChange(runtime, change_id);
@@ -102,8 +101,8 @@ export function bookChange(
   const status = STATUS_AFTER[result.status];
   const facts = change.apply ?? attemptFacts(runtime, change.id);
   const ended = { ...change, status, apply: { ...facts, execution_id }, updated_at: runtime.now() };
-  if (status === "failed") letBudgetGo(runtime, ended);
-  else holdBudget(runtime, ended);
+  if (status === "failed") putFreeingBudget(runtime, ended);
+  else putHoldingBudget(runtime, ended);
   announce(`change.${status}`, {
     ...aboutChange(change),
     actor: { kind: "system", id: runtime.policy.executor_id },
@@ -147,7 +146,7 @@ function start(runtime: TxnRuntime, change_id: string): ChangeRecord | undefined
     };
     runtime.store.putChange(started);
     const item = change.approval && runtime.store.getApproval(change.approval.item_id);
-    if (item) store(runtime, item, { state: "applying" });
+    if (item) updateCard(runtime, item, { state: "applying" });
     return started;
   });
 }

@@ -8,9 +8,8 @@ import {
 } from "@plenvaro/contracts";
 import { aboutChange, personActor } from "./announcing.ts";
 import { reservationFor } from "./budget.ts";
-import { requireChange } from "./changes.ts";
+import { closeChange, isWaitingChange, putHoldingBudget, requireChange } from "./changes.ts";
 import { mandateHash } from "./execution-snapshot.ts";
-import { closeChange, holdBudget, isApprovedChange } from "./linked-change.ts";
 import { checkMandate, CUMULATIVE_CAP } from "./mandate-check.ts";
 import { cumulativePct } from "./price-change.ts";
 import { create } from "./proposing.ts";
@@ -46,7 +45,7 @@ async function stage(runtime: TxnRuntime, input: ChangeInput): Promise<StageResu
   const approval = await create(runtime, cardOf(input, draft, record_version), (card) => {
     const mandate_check = checkMandate(runtime, input, runtime.now());
     const limit = input.mandate.caps[CUMULATIVE_CAP];
-    holdBudget(runtime, {
+    putHoldingBudget(runtime, {
       ...draft,
       guardrail: {
         verdict: mandate_check.within ? "allow" : "require_review",
@@ -114,7 +113,7 @@ function cardOf(input: ChangeInput, change: ChangeRecord, record_version: string
 function withdrawChange(runtime: TxnRuntime, id: string, by: string): Promise<ChangeRecord> {
   return runtime.commit((announce) => {
     const change = requireChange(runtime, id);
-    if (change.status !== "staged" && !isApprovedChange(change)) {
+    if (!isWaitingChange(change)) {
       throw new TxnError("conflict", `状态 ${change.status} 不可撤回`);
     }
     announce("change.withdrawn", { ...aboutChange(change), actor: personActor(by), payload: { by } });

@@ -6,7 +6,7 @@ import {
   type JsonValue,
 } from "@plenvaro/contracts";
 import { aboutCard, personActor, TXN_ACTOR } from "./announcing.ts";
-import { requireCard, store } from "./cards.ts";
+import { requireCard, updateCard } from "./cards.ts";
 import { releaseLinkedChange } from "./linked-change.ts";
 import type { Announce, TxnRuntime } from "./runtime.ts";
 import { TxnError } from "./txn-error.ts";
@@ -56,7 +56,7 @@ export async function retime(
     if (expires_at === before || isPointless) return item;
     const payload = { before, after: expires_at };
     announce("approval.expiry_changed", { ...aboutCard(item), actor: TXN_ACTOR, payload });
-    return store(runtime, item, { expires_at: expires_at ?? undefined });
+    return updateCard(runtime, item, { expires_at: expires_at ?? undefined });
   });
 }
 
@@ -78,5 +78,5 @@ function close(
 ): ApprovalItem {
   runtime.store.revokeTokensFor(item.id);
   releaseLinkedChange(runtime, announce, item, state);
-  return store(runtime, item, { state });
+  return updateCard(runtime, item, { state });
 }

@@ -11,7 +11,20 @@ export interface Txn {
   runtime: TxnRuntime;
 }
 
-/** The one road by which anything reaches the outside: proposed on a card, decided, and applied once. */
+/**
+ * The one road by which anything reaches the outside:
+ *
+ * 1. It is proposed. `proposing.ts` checks it and makes a card of it, or a new version of the open card with the same key
+ *    (`revising.ts`). A change to a record is stored first, within its mandate's limits (`change-ledger.ts`).
+ * 2. It is decided: by the mandate at once (`auto-approval.ts`), or by a person to whom `routing.ts` hands the card
+ *    (`deciding.ts`). Cards that nobody decides go on to others (`escalating.ts`) or are closed (`closing.ts`).
+ * 3. It waits while the approval can be taken back (`card-lifetime.ts`, `undoing.ts`).
+ * 4. It is applied, by the `Executor`: `draft-execution.ts` sends a message, `change-execution.ts` carries out a change.
+ *    Both test that it still is what was approved, and book what came of it. People deal with failures
+ *    (`failed-applies.ts`).
+ *
+ * Every step is one `commit` of the runtime, which keeps the events that tell of it until the sink has taken them.
+ */
 export function createTxn(options: TxnOptions): Txn {
   const runtime = new TxnRuntime(options);
   const executor = new Executor(runtime);

@@ -13,10 +13,11 @@ import {
 import { aboutCard, personActor } from "./announcing.ts";
 import { applyApproved } from "./applying.ts";
 import { messageOf } from "./attempt.ts";
-import { requireCard, store } from "./cards.ts";
+import { requireCard, updateCard } from "./cards.ts";
+import { putFreeingBudget } from "./changes.ts";
 import { deciderIsLegitimate } from "./escalation-trail.ts";
 import { snapshotOf } from "./execution-snapshot.ts";
-import { letBudgetGo, linkedChange, writeApprovedMarker } from "./linked-change.ts";
+import { linkedChange, writeApprovedMarker } from "./linked-change.ts";
 import { wordingOf } from "./payload.ts";
 import { hasReadableHold } from "./precheck.ts";
 import type { TxnRuntime } from "./runtime.ts";
@@ -42,20 +43,15 @@ export async function decide(runtime: TxnRuntime, id: string, by: string, input:
     const at = runtime.now();
     const { action, via } = input;
     runtime.store.putToken({ ...token, used: { at, by, action } });
-    const next: ApprovalItem = {
-      ...item,
-      state: STATE_AFTER[action],
-      decision: decisionOf(item, by, at, input),
-      outward_check,
-    };
-    next.execution_snapshot = snapshotOf(runtime, next, runtime.store.getContext(id) ?? {});
-    const stored = store(runtime, next, {});
+    const next = { ...item, state: STATE_AFTER[action], decision: decisionOf(item, by, at, input), outward_check };
+    const execution_snapshot = snapshotOf(runtime, next, runtime.store.getContext(id) ?? {});
+    const stored = updateCard(runtime, next, { execution_snapshot });
     const payload = { approval_id: id, action, via, revision: item.revision };
     announce("approval.decided", { ...aboutCard(item), actor: personActor(by), payload });
 
     if (isApprovedApproval(stored)) writeApprovedMarker(runtime, announce, stored, by, at);
     const change = linkedChange(runtime, stored);
-    if (action === "reject" && change?.status === "staged") letBudgetGo(runtime, change);
+    if (action === "reject" && change?.status === "staged") putFreeingBudget(runtime, change);
     return stored;
   });
   if (isApprovedApproval(decided)) await applyApproved(runtime, decided);

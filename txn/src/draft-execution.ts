@@ -2,10 +2,9 @@ import { isApprovedApproval, isOpenApproval, type ApprovalItem, type ExecutionRe
 import { attemptFacts, recordApply } from "./apply-record.ts";
 import { attempt } from "./attempt.ts";
 import { isDue } from "./card-lifetime.ts";
-import { requireCard, store } from "./cards.ts";
-import { draftKeyOf } from "./changes.ts";
+import { requireCard, updateCard } from "./cards.ts";
+import { draftKeyOf, isApprovedChange } from "./changes.ts";
 import { CHANGED_SINCE_APPROVAL, finalPayload, isAsApproved } from "./execution-snapshot.ts";
-import { isApprovedChange } from "./linked-change.ts";
 import { isManualSendDraft, recordOf } from "./payload.ts";
 import type { ApplyOptions } from "./ports.ts";
 import type { TxnRuntime } from "./runtime.ts";
@@ -21,7 +20,7 @@ export async function executeDraft(
   applyChange: ApplyChange,
 ): Promise<ApprovalItem> {
   const item = requireCard(runtime, id);
-  if (!isApprovedApproval(item) || !isDue(runtime, item, item.decision?.at ?? item.updated_at, options)) return item;
+  if (!isApprovedApproval(item) || !isDue(runtime, item, options)) return item;
   const children = await applyChildren(runtime, item, applyChange);
   if (children === "waiting") return requireCard(runtime, id);
   const started = start(runtime, id);
@@ -82,6 +81,6 @@ async function applyChildren(
 function start(runtime: TxnRuntime, id: string): ApprovalItem | undefined {
   return runtime.tx(() => {
     const item = requireCard(runtime, id);
-    return isApprovedApproval(item) ? store(runtime, item, { state: "applying" }) : undefined;
+    return isApprovedApproval(item) ? updateCard(runtime, item, { state: "applying" }) : undefined;
   });
 }

@@ -11,15 +11,14 @@ import {
 import { aboutChange } from "./announcing.ts";
 import { ApplyQueue } from "./apply-queue.ts";
 import { attemptFacts, recordApply } from "./apply-record.ts";
-import { EXECUTABLE_KINDS } from "./applying.ts";
 import { messageOf } from "./attempt.ts";
 import { isDue } from "./card-lifetime.ts";
-import { requireCard } from "./cards.ts";
+import { EXECUTABLE_KINDS, requireCard } from "./cards.ts";
 import { executeChange, finishChange, snapshotOfChange } from "./change-execution.ts";
-import { applyKeyOf, draftKeyOf, requireChange } from "./changes.ts";
+import { applyKeyOf, closeChange, draftKeyOf, isApprovedChange, requireChange } from "./changes.ts";
 import { executeDraft } from "./draft-execution.ts";
 import { endInterrupted } from "./interrupted.ts";
-import { closeChange, isApprovedChange, linkedChange } from "./linked-change.ts";
+import { linkedChange } from "./linked-change.ts";
 import { changeIdOf } from "./payload.ts";
 import type { ApplyOptions } from "./ports.ts";
 import { cumulativePct } from "./price-change.ts";
@@ -92,7 +91,10 @@ export class Executor {
     );
   }
 
-  /** Applies every approved card whose time has come, and ends what a crash left behind. Gives the cards that ended. */
+  /**
+   * Applies every approved card whose time has come, and ends and tells what a crash left behind. Gives the cards that
+   * ended. Fails, when all else is done, if there are events that can't be told.
+   */
   async applyDue(now: string = this.runtime.now()): Promise<ApprovalItem[]> {
     const { store, opts } = this.runtime;
     await endInterrupted(this.runtime, this.queue, now);
@@ -100,6 +102,7 @@ export class Executor {
       .listApprovals({ state: APPROVED_APPROVAL_STATES, kind: EXECUTABLE_KINDS })
       .filter((item) => !opts.timedElsewhere?.(item) && this.isReady(item, now));
     const items = await Promise.all(due.map(({ id }) => this.applyOrFail(id, now)));
+    await this.runtime.tellRest();
     return items.filter((item) => item !== undefined).filter((item) => !isApprovedApproval(item));
   }
 
@@ -181,9 +184,8 @@ export class Executor {
   /** A target that is being worked on can wait for the next pass: what is slow must not pile up. */
   private isReady(item: ApprovalItem, now: string): boolean {
     const change = linkedChange(this.runtime, item);
-    const approvedAt = change?.approval?.at ?? item.decision?.at ?? item.updated_at;
     const key = change ? applyKeyOf(change) : draftKeyOf(item);
-    return isDue(this.runtime, item, approvedAt, { now }) && !this.queue.isBusy(key);
+    return isDue(this.runtime, item, { now }) && !this.queue.isBusy(key);
   }
 
   private async applyOrFail(id: string, now: string): Promise<ApprovalItem | undefined> {

@@ -1,7 +1,8 @@
-import type { ApprovalItem, ApprovalState } from "@plenvaro/contracts";
+import { isApprovedApproval, type ApprovalItem, type ApprovalState } from "@plenvaro/contracts";
 import { aboutCard, personActor } from "./announcing.ts";
-import { requireCard, store } from "./cards.ts";
-import { holdBudget, linkedChange, releaseLinkedChange, writeApprovedMarker } from "./linked-change.ts";
+import { requireCard, updateCard } from "./cards.ts";
+import { putHoldingBudget } from "./changes.ts";
+import { linkedChange, releaseLinkedChange, writeApprovedMarker } from "./linked-change.ts";
 import type { TxnRuntime } from "./runtime.ts";
 import { TxnError } from "./txn-error.ts";
 
@@ -17,17 +18,18 @@ export async function retryApply(runtime: TxnRuntime, id: string, by: string): P
       const next = change.status === "unknown" ? "，先对账" : "";
       throw new TxnError("conflict", `变更状态 ${change.status} 不可重试施行${next}`);
     }
-    const approved = store(runtime, failed, { state: approvedStateOf(failed) });
+    const approved = updateCard(runtime, failed, { state: approvedStateOf(failed) });
     const { decision } = approved;
     if (change && decision) {
-      holdBudget(runtime, change);
+      putHoldingBudget(runtime, change);
       // The window to take the approval back was that of the first attempt.
       writeApprovedMarker(runtime, announce, approved, decision.by, decision.at);
     }
     announce("approval.retried", { ...aboutCard(approved), actor: personActor(by), payload: { by } });
     return approved;
   });
-  await applier?.(item);
+  // What the earlier attempt was waiting for may have come while this was being told.
+  if (isApprovedApproval(requireCard(runtime, id))) await applier?.(item);
   return requireCard(runtime, id);
 }
 
@@ -53,7 +55,7 @@ export async function abandonApply(
     const payload = { by, reason: "send_abandoned" };
     announce("approval.withdrawn", { ...aboutCard(item), actor: personActor(by), payload });
     const apply = { ...item.apply, attempts: [...(item.apply?.attempts ?? []), attempt] };
-    return store(runtime, item, { state: "withdrawn", apply });
+    return updateCard(runtime, item, { state: "withdrawn", apply });
   });
 }
 

@@ -1,23 +1,9 @@
-import {
-  MANDATE_DECIDER,
-  type ApprovalItem,
-  type ChangeRecord,
-  type ChangeStatus,
-  type JsonValue,
-} from "@plenvaro/contracts";
+import { MANDATE_DECIDER, type ApprovalItem, type ChangeRecord, type JsonValue } from "@plenvaro/contracts";
 import { aboutChange, personActor, TXN_ACTOR } from "./announcing.ts";
+import { closeChange, isWaitingChange } from "./changes.ts";
 import { finalPayload } from "./execution-snapshot.ts";
 import { changeIdOf, recordOf } from "./payload.ts";
 import type { Announce, TxnRuntime } from "./runtime.ts";
-
-/** Approved, and not being applied yet. */
-export const APPROVED_CHANGE_STATUSES = ["approved", "auto_approved"] as const satisfies ChangeStatus[];
-
-const UNFINISHED: readonly ChangeStatus[] = ["staged", ...APPROVED_CHANGE_STATUSES];
-
-export function isApprovedChange({ status }: ChangeRecord): boolean {
-  return (APPROVED_CHANGE_STATUSES as readonly ChangeStatus[]).includes(status);
-}
 
 export function linkedChange(runtime: TxnRuntime, item: ApprovalItem): ChangeRecord | undefined {
   const id = item.kind === "staged_change" ? changeIdOf(item) : undefined;
@@ -74,7 +60,7 @@ export function releaseLinkedChange(
   status: "withdrawn" | "superseded" | "expired",
 ): void {
   const change = linkedChange(runtime, item);
-  if (!change || !UNFINISHED.includes(change.status)) return;
+  if (!change || !isWaitingChange(change)) return;
   closeChange(runtime, change, status);
   announce(`change.${status}`, {
     ...aboutChange(change),
@@ -91,33 +77,4 @@ export function supersedeChange(
   next: Pick<ApprovalItem, "payload">,
 ): void {
   if (changeIdOf(item) !== changeIdOf(next)) releaseLinkedChange(runtime, announce, item, "superseded");
-}
-
-/** Writes a change that isn't going to be applied any more. */
-export function closeChange(runtime: TxnRuntime, change: ChangeRecord, status: ChangeStatus): ChangeRecord {
-  const closed = { ...change, status, updated_at: runtime.now() };
-  runtime.store.unmarkApproved(change.id);
-  return letBudgetGo(runtime, closed);
-}
-
-/** Stores the change with its budget free for others. */
-export function letBudgetGo(runtime: TxnRuntime, change: ChangeRecord): ChangeRecord {
-  const { reservation } = change;
-  const freed = reservation ? { ...change, reservation: { ...reservation, released: true } } : change;
-  runtime.store.releaseReservation(change.id);
-  runtime.store.putChange(freed);
-  return freed;
-}
-
-/** Stores the change with its budget held again. */
-export function holdBudget(runtime: TxnRuntime, change: ChangeRecord): ChangeRecord {
-  if (!change.reservation) {
-    runtime.store.putChange(change);
-    return change;
-  }
-  const { counter, amount } = change.reservation;
-  const held = { ...change, reservation: { counter, amount } };
-  runtime.store.reserve(counter, change.id, amount);
-  runtime.store.putChange(held);
-  return held;
 }

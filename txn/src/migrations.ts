@@ -32,4 +32,9 @@ export const MIGRATIONS: Migration[] = [
       CREATE TABLE apply_locks (
         key TEXT PRIMARY KEY, token INTEGER NOT NULL, holder TEXT, acquired_at TEXT NOT NULL, expires_at TEXT NOT NULL);`,
   },
+  {
+    version: 2,
+    // Nearly always empty, so it does without an index, which every card would have to write.
+    sql: "CREATE TABLE untold_events (id TEXT NOT NULL, about TEXT NOT NULL, json TEXT NOT NULL);",
+  },
 ];

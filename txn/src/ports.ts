@@ -64,7 +64,10 @@ export interface TxnOptions {
   sampler?: () => number;
   store?: SqliteTxnStore;
   policy?: Partial<TxnPolicy>;
-  /** Gets the events in the order in which they happened, each without waiting for the one before. */
+  /**
+   * Takes the events in the order in which they happened. One that a crash kept from being noted as taken comes again,
+   * with the same id. It must not wait for anything that it does here itself: that would wait for its end.
+   */
   eventSink: (event: EventEnvelope) => Awaitable<unknown>;
   /** A time, null for a card that never expires, or nothing for the usual time. */
   expiryFor?: (card: ExpiryTarget) => string | null | undefined;

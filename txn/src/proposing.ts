@@ -36,12 +36,13 @@ export async function create(
       precheck,
       outward,
     });
-    if (isBlocked(precheck)) return place(runtime, announce, proposalOf(input), "blocked");
+    if (isBlocked(precheck)) return createCard(runtime, announce, proposalOf(input), "blocked");
     const open = openCardLike(runtime, input);
+    // First, since `complete` counts what other changes hold of the budget.
     if (open) supersedeChange(runtime, announce, open, input);
     const proposal = proposalOf(complete(input));
     if (open) return updateRevision(runtime, announce, open, proposal);
-    return place(runtime, announce, proposal, passes(runtime, proposal) ? "auto_approved" : "pending");
+    return createCard(runtime, announce, proposal, mandateApproves(runtime, proposal) ? "auto_approved" : "pending");
   });
   if (item.state !== "auto_approved") return item;
   await applyApproved(runtime, item);
@@ -53,13 +54,13 @@ function openCardLike({ store }: TxnRuntime, { workspace_id, dedupe_key }: Appro
   return store.listApprovals({ workspace_id, dedupe_key, state: OPEN_APPROVAL_STATES })[0];
 }
 
-function passes(runtime: TxnRuntime, { input, precheck, outward }: Proposal): boolean {
+function mandateApproves(runtime: TxnRuntime, { input, precheck, outward }: Proposal): boolean {
   const change_id = input.context?.change_id;
   const change = change_id === undefined ? undefined : runtime.store.getChange(change_id);
   return autoApprovable({ input, precheck, outward, change });
 }
 
-function place(runtime: TxnRuntime, announce: Announce, proposal: Proposal, wanted: ApprovalState): ApprovalItem {
+function createCard(runtime: TxnRuntime, announce: Announce, proposal: Proposal, wanted: ApprovalState): ApprovalItem {
   const { store, policy } = runtime;
   const selected = wanted === "auto_approved" && runtime.sample() < policy.sampling_share;
   const state = selected ? "pending" : wanted;

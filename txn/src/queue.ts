@@ -5,7 +5,7 @@ import {
   type ApprovalState,
 } from "@plenvaro/contracts";
 import { aboutCard, personActor } from "./announcing.ts";
-import { requireCard, store } from "./cards.ts";
+import { requireCard, updateCard } from "./cards.ts";
 import { deciderIsLegitimate } from "./escalation-trail.ts";
 import type { TxnRuntime } from "./runtime.ts";
 import { TxnError } from "./txn-error.ts";
@@ -51,7 +51,7 @@ export async function claim(runtime: TxnRuntime, id: string, by: string): Promis
     if (item.state !== "pending") throw new TxnError("conflict", `状态 ${item.state} 不可认领`);
     if (!deciderIsLegitimate(item, by)) throw new TxnError("forbidden", "只有收件人能认领");
     announce("approval.claimed", { ...aboutCard(item), actor: personActor(by), payload: { by } });
-    return store(runtime, item, { state: "in_review", routing: { ...item.routing, assignee: by } });
+    return updateCard(runtime, item, { state: "in_review", routing: { ...item.routing, assignee: by } });
   });
 }
 
@@ -60,6 +60,6 @@ export async function release(runtime: TxnRuntime, id: string, by: string): Prom
     const item = requireCard(runtime, id);
     if (item.routing.assignee !== by) throw new TxnError("forbidden", "不是认领人");
     if (item.state !== "in_review") throw new TxnError("conflict", `状态 ${item.state} 不可放回`);
-    return store(runtime, item, { state: "pending", routing: { ...item.routing, assignee: undefined } });
+    return updateCard(runtime, item, { state: "pending", routing: { ...item.routing, assignee: undefined } });
   });
 }

@@ -9,9 +9,12 @@ import type {
   SnapshotComponents,
 } from "@plenvaro/contracts";
 import { systemClock } from "@plenvaro/core";
+import { EventTeller } from "./event-teller.ts";
 import { createSnapshot } from "./execution-snapshot.ts";
+import { hasText } from "./payload.ts";
 import { DEFAULT_POLICY, type TxnPolicy } from "./policy.ts";
 import type { TxnOptions } from "./ports.ts";
+import { TxnError } from "./txn-error.ts";
 import { createIdFactory } from "./txn-id.ts";
 import { MemoryTxnStore, type SqliteTxnStore } from "./txn-store.ts";
 
@@ -25,7 +28,7 @@ export interface Announcement {
   item_id?: string;
 }
 
-/** Says what a write means. The event leaves once the write is safe. */
+/** Says what a write means. The event is kept with the write, and leaves after it. */
 export type Announce = (type: string, announcement: Announcement) => EventEnvelope;
 
 /** What the bus, the ledger and the executor share. */
@@ -34,12 +37,14 @@ export class TxnRuntime {
   readonly store: SqliteTxnStore;
   readonly policy: TxnPolicy;
   readonly newId: (prefix: string) => string;
-  /** Applies an approved card. */
+  /** Applies an approved card. It is the executor's, which itself stands on this runtime, so it comes later. */
   applier: ((item: ApprovalItem) => Promise<unknown>) | undefined;
+  private readonly teller: EventTeller;
 
   constructor(opts: TxnOptions) {
     this.opts = opts;
     this.store = opts.store ?? new MemoryTxnStore();
+    this.teller = new EventTeller(this.store.untold, opts.eventSink);
     this.policy = { ...DEFAULT_POLICY, ...opts.policy };
     this.newId = createIdFactory(
       () => this.now(),
@@ -63,24 +68,26 @@ export class TxnRuntime {
     return this.store.transaction(fn);
   }
 
-  /** Writes in one transaction. What it announces is listed in the same one, and sent in order after it. */
+  /**
+   * Takes one step: everything that it writes, and the events that tell of it, in one transaction. Events that the sink
+   * refuses don't undo the step. They wait with the other untold ones.
+   */
   async commit<T>(write: (announce: Announce) => T): Promise<T> {
-    const events: EventEnvelope[] = [];
-    const result = this.tx(() =>
-      write((type, announcement) => {
-        const event = this.envelope(type, announcement);
-        if (announcement.item_id !== undefined) this.store.pushEventId(announcement.item_id, event.id);
-        events.push(event);
-        return event;
-      }),
-    );
-    // All at once: while one is being waited for, the events of a later write could overtake the rest.
-    await Promise.all(events.map(async (event) => this.opts.eventSink(event)));
+    const { result, about } = this.record(write);
+    await this.teller.tell(about).catch(() => undefined);
     return result;
   }
 
-  emit(type: string, announcement: Announcement): Promise<EventEnvelope> {
-    return this.commit((announce) => announce(type, announcement));
+  /** Tells of something that changes no record. Fails when the sink does. */
+  async emit(type: string, announcement: Announcement): Promise<EventEnvelope> {
+    const { result, about } = this.record((announce) => announce(type, announcement));
+    await this.teller.tell(about);
+    return result;
+  }
+
+  /** Tells what a crash, or a sink that failed, has left untold. Fails when the sink still does. */
+  tellRest(): Promise<void> {
+    return this.teller.tell();
   }
 
   /** One function for what is approved and for what is about to be applied, so that the two can be compared. */
@@ -88,8 +95,28 @@ export class TxnRuntime {
     return createSnapshot(components);
   }
 
+  private record<T>(write: (announce: Announce) => T): { result: T; about: string[] } {
+    const about = new Set<string>();
+    const result = this.tx(() =>
+      write((type, announcement) => {
+        const event = this.envelope(type, announcement);
+        const { item_id, subject } = announcement;
+        if (item_id !== undefined) this.store.pushEventId(item_id, event.id);
+        const spokenOf = item_id ?? subject?.id ?? event.id;
+        this.store.untold.put({ about: spokenOf, event });
+        about.add(spokenOf);
+        return event;
+      }),
+    );
+    return { result, about: [...about] };
+  }
+
   private envelope(type: string, announcement: Announcement): EventEnvelope {
     const { workspace_id, actor, subject, correlation, payload } = announcement;
+    // No journal takes such an event. What can't be told isn't done either: this ends the whole write.
+    if (!hasText(workspace_id) || !hasText(actor.id)) {
+      throw new TxnError("invalid_input", `${type}：缺工作区或者操作人`);
+    }
     return {
       id: this.newId("evt"),
       schema_version: 1,

@@ -13,6 +13,7 @@ import {
 import { openStore, type Store, type StoreOptions, type SyncStatement } from "@plenvaro/core";
 import { ApplyLocks, type ApplyLock, type ApplyLockRequest } from "./apply-locks.ts";
 import { MIGRATIONS } from "./migrations.ts";
+import { UntoldEvents } from "./untold-events.ts";
 
 export interface ApprovalFilter {
   workspace_id?: string | undefined;
@@ -48,6 +49,7 @@ interface TokenRow extends Omit<DecisionToken, "revoked" | "used"> {
 
 /** Cards, changes, and what belongs to them. What it hands out are copies. */
 export class SqliteTxnStore {
+  readonly untold: UntoldEvents;
   private readonly store: Store;
   private readonly approvals;
   private readonly changes;
@@ -76,6 +78,7 @@ export class SqliteTxnStore {
       target_key: referenceKey(change.target),
     }));
     this.locks = new ApplyLocks(this.store);
+    this.untold = new UntoldEvents(this.store);
   }
 
   /** Keeps everything that `fn` writes, or nothing when it fails. */
@@ -88,6 +91,7 @@ export class SqliteTxnStore {
   }
 
   close(): void {
+    this.untold.close();
     this.store.close();
   }
 

@@ -1,12 +1,12 @@
 import { isApprovedApproval, type ApprovalItem, type ChangeRecord, type OutwardCheck } from "@plenvaro/contracts";
 import { aboutCard, personActor } from "./announcing.ts";
 import { expiryOf, windowEndMs } from "./card-lifetime.ts";
-import { store } from "./cards.ts";
+import { isExecutable, updateCard } from "./cards.ts";
+import { isApprovedChange, isWaitingChange, putHoldingBudget } from "./changes.ts";
 import { snapshotOf } from "./execution-snapshot.ts";
-import { afterOn, holdBudget, isApprovedChange, linkedChange } from "./linked-change.ts";
+import { afterOn, linkedChange } from "./linked-change.ts";
 import { route } from "./routing.ts";
 import type { Announce, TxnRuntime } from "./runtime.ts";
-import { isExecutable } from "./applying.ts";
 import { TxnError } from "./txn-error.ts";
 
 export type UndoVerdict = { kind: "reopen" } | { kind: "unapprove"; until: string; seconds_left: number };
@@ -20,7 +20,7 @@ export function unapproveUntil(runtime: TxnRuntime, item: ApprovalItem): string 
   const change = linkedChange(runtime, item);
   if (change && !isApprovedChange(change)) return undefined;
   const now = runtime.now();
-  const end = windowEndMs(runtime, item, decision.at, now);
+  const end = windowEndMs(runtime, item, now);
   return Date.parse(now) < end ? new Date(end).toISOString() : undefined;
 }
 
@@ -67,7 +67,7 @@ export async function annotate(
     if (item.decision.by !== by) throw new TxnError("forbidden", "只有做这次决定的人能补理由");
     const payload = { reason, state: item.state, action: item.decision.action };
     announce("approval.reason_added", { ...aboutCard(item), actor: personActor(by), payload });
-    return store(runtime, item, { decision: { ...item.decision, reason } });
+    return updateCard(runtime, item, { decision: { ...item.decision, reason } });
   });
 }
 
@@ -117,14 +117,14 @@ function askAgain(runtime: TxnRuntime, announce: Announce, item: ApprovalItem): 
   };
   open.execution_snapshot = snapshotOf(runtime, open, runtime.store.getContext(item.id) ?? {});
   const change = linkedChange(runtime, open);
-  if (change && (change.status === "staged" || isApprovedChange(change))) stageAgain(runtime, open, change);
+  if (change && isWaitingChange(change)) stageAgain(runtime, open, change);
   return route(runtime, announce, open);
 }
 
 function stageAgain(runtime: TxnRuntime, item: ApprovalItem, change: ChangeRecord): void {
   const { verdict, cumulative_limit_pct } = change.guardrail;
   runtime.store.unmarkApproved(change.id);
-  holdBudget(runtime, {
+  putHoldingBudget(runtime, {
     ...change,
     after: afterOn(item, change),
     status: "staged",

@@ -1,7 +1,8 @@
-// Approves and applies a card, and is killed when it looks at the clock for the nth time.
+// Approves and applies a card, and is killed at the nth of many moments: when it looks at the clock, and before and after
+// it reaches what lies outside its own file.
 import { appendFileSync } from "node:fs";
 import type { ExecutionResult } from "@plenvaro/contracts";
-import { FixedClock } from "@plenvaro/kernel";
+import { FixedClock, SqliteEventLog } from "@plenvaro/kernel";
 import { SqliteTxnStore } from "../src/index.ts";
 import { openHouse } from "./house.ts";
 
@@ -27,8 +28,14 @@ class DeadlyClock extends FixedClock {
   }
 }
 
+const journal = new SqliteEventLog({ dbPath: `${dbPath}.journal` });
 const house = openHouse({
   store: new SqliteTxnStore({ dbPath }),
+  async eventSink(event) {
+    look();
+    journal.append(event);
+    look();
+  },
   clock: new DeadlyClock("2026-03-02T10:00:00.000Z"),
   deliver: reachOutside,
   applyChange: reachOutside,
@@ -36,3 +43,4 @@ const house = openHouse({
 await house.approvals.decide(id, "ada", { decision_token, action: "approve", via: "workstation" });
 await house.executor.applyApproval(id, { skip_cancel_window: true });
 house.runtime.store.close();
+journal.close();

@@ -3,9 +3,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { SqliteEventLog } from "@plenvaro/kernel";
 import { MemoryTxnStore, SqliteTxnStore, TxnRuntime } from "../src/index.ts";
-import { draft, openHouse, staged, typesOf } from "./house.ts";
+import { draft, openHouse, staged } from "./house.ts";
 
 test("no word of a card is left in a file that gets a key, and every card waits for its own", async (t) => {
   const directory = mkdtempSync(join(tmpdir(), "plenvaro-sealed-"));
@@ -18,6 +17,8 @@ test("no word of a card is left in a file that gets a key, and every card waits 
   await plain.approvals.amend(id, { payload: { body: `${word} and cream` } });
   await plain.decide(await plain.approvals.create(draft({ title: word })), "ada", { reason: word });
   await staged(plain, { notes: [word] });
+  const untold = openHouse({ store: plain.runtime.store, eventSink: () => Promise.reject(new Error("no journal")) });
+  await untold.approvals.create(draft({ title: word }));
   plain.runtime.store.close();
   assert.ok(readFileSync(dbPath).includes(word));
 
@@ -28,16 +29,16 @@ test("no word of a card is left in a file that gets a key, and every card waits 
       assert.ok(!readFileSync(join(directory, file)).includes(word), `${file} holds a word of a card`);
     }
     const counts = [store.listApprovals().length, store.listChanges().length, store.revisionsOf(id).length];
-    counts.push(store.getContext(id)?.attachments?.length ?? 0);
+    counts.push(store.getContext(id)?.attachments?.length ?? 0, store.untold.list().length);
     store.close();
     return counts;
   };
   assert.deepEqual(
     [countWith(keyA), countWith(keyB), countWith(keyA)],
     [
-      [3, 1, 1, 1],
-      [0, 0, 0, 0],
-      [3, 1, 1, 1],
+      [4, 1, 1, 1, 3],
+      [0, 0, 0, 0, 0],
+      [4, 1, 1, 1, 3],
     ],
   );
 });
@@ -72,43 +73,4 @@ test("ids sort by time and differ within a moment", () => {
   assert.deepEqual([ids[31]?.at(-1), ids[32]?.at(-1)], ["0", "1"]);
   const lost = new TxnRuntime({ ...options, ...ports, clock: { now: () => "soon" } });
   assert.match(lost.newId("tr"), /^tr_0{20}1$/);
-});
-
-test("events keep the order of what happened, however long each takes to be told", async () => {
-  const told: string[] = [];
-  const { promise: gate, resolve: open } = Promise.withResolvers<void>();
-  const house = openHouse({
-    eventSink: ({ type }) => {
-      told.push(type);
-      return gate;
-    },
-  });
-  const creating = house.approvals.create(draft());
-  while (told.length === 0) await Promise.resolve();
-  const [item] = house.runtime.store.listApprovals();
-  const expiring = house.approvals.expireNow(item?.id ?? "", "answered elsewhere");
-  open();
-  await Promise.all([creating, expiring]);
-  assert.deepEqual(told, ["approval.created", "approval.routed", "approval.delivered", "approval.expired"]);
-});
-
-test("every step of a card can be followed in the journal", async () => {
-  const log = new SqliteEventLog();
-  const house = openHouse({ eventSink: (event) => log.append(event) });
-  const { approval, change } = await staged(house);
-  await house.decide(approval, "ada");
-  await house.executor.apply(change.id, { skip_cancel_window: true });
-  const told = log.readSync({ workspace_id: "w1" });
-  assert.deepEqual(typesOf(told), [
-    "approval.created",
-    "approval.routed",
-    "approval.delivered",
-    "approval.decided",
-    "change.approved",
-    "change.applied",
-    "approval.applied",
-  ]);
-  assert.equal(house.runtime.store.eventIdsOf(approval.id).length, told.length);
-  assert.deepEqual(log.verifyChain("w1"), { ok: true });
-  log.close();
 });

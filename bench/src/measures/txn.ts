@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ApprovalInput } from "@plenvaro/contracts";
 import { openSqliteDriver, type SqlParameter, type SyncDb } from "@plenvaro/core";
-import { createTxn, MemoryTxnStore, SqliteTxnStore, type Txn } from "@plenvaro/txn";
+import { createTxn, MemoryTxnStore, SqliteTxnStore, type Txn, type TxnOptions } from "@plenvaro/txn";
 import type { Measure } from "../measure.ts";
 
 const CARDS = 100;
@@ -37,7 +37,8 @@ export const measures: Measure[] = [
       const txn = txnOver(store);
       const barePath = join(directory, "bare.sqlite");
       const seed = new SqliteTxnStore({ dbPath: barePath });
-      await txnOver(seed).approvals.create(proposal);
+      // Events that nobody takes stay where the card's commit has put them.
+      await txnOver(seed, () => Promise.reject(new Error("refused"))).approvals.create(proposal);
       seed.close();
       const bare = openSqliteDriver({ path: barePath, fullSync: true });
       const copyRows = rowCopier(bare.sync);
@@ -73,10 +74,10 @@ export const measures: Measure[] = [
   },
 ];
 
-function txnOver(store: SqliteTxnStore): Txn {
+function txnOver(store: SqliteTxnStore, eventSink: TxnOptions["eventSink"] = () => undefined): Txn {
   return createTxn({
     store,
-    eventSink: () => undefined,
+    eventSink,
     deliver: async () => ({ status: "ok" }),
     applyChange: async () => ({ status: "ok" }),
     currentOf: () => ({ mandate_hash: "" }),
@@ -85,7 +86,7 @@ function txnOver(store: SqliteTxnStore): Txn {
 
 /** Writes the rows of the one card in the database again, for another card, in one commit. */
 function rowCopier(db: SyncDb): () => void {
-  const inserts = ["approvals", "approval_contexts", "approval_events", "tokens"].flatMap((table) => {
+  const inserts = ["approvals", "approval_contexts", "approval_events", "tokens", "untold_events"].flatMap((table) => {
     const rows = db.prepare<Record<string, SqlParameter>>(`SELECT * FROM ${table}`).all();
     const places = Object.keys(rows[0] ?? {}).map(() => "?");
     const insert = db.prepare(`INSERT INTO ${table} VALUES (${places.join(", ")})`);
