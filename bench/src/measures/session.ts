@@ -11,7 +11,14 @@ import { sessionFormatCatalog } from "@quorvane-ai/kiv-session-format-catalog";
 import { Context } from "@quorvane-ai/trellon";
 import type { Measure } from "../measure.ts";
 
-const ANSWERS = 500;
+/**
+ * Whoever keeps answers makes the collector pause every few thousand of them, for as long as a thousand appends take. In
+ * rounds that meet a pause about every other time, the median is luck. So a round is long and pays its share of pauses,
+ * or, where both sides do the same and pause alike, so short that it hardly meets one.
+ */
+const LONG_ROUND = 10_000;
+const SHORT_ROUND = 100;
+
 const texts = Array.from({ length: 200 }, (_, place) => ` word${place % 17}`);
 
 /** An answer of 200 tokens, as an agent records it. */
@@ -40,11 +47,17 @@ export const measures: Measure[] = [
     name: "append of an answer, against copying it as JSON",
     limit: 2,
     async prepare() {
-      const { session, end } = await liveSession(0);
-      const copies: unknown[] = [];
+      const { store, end } = await startStore();
       return {
-        floor: () => times(ANSWERS, () => copies.push(JSON.parse(JSON.stringify(answer.data)))),
-        work: () => times(ANSWERS, () => appendAnswer(session)),
+        floor() {
+          const copies: unknown[] = [];
+          times(LONG_ROUND, () => copies.push(JSON.parse(JSON.stringify(answer.data))));
+        },
+        async work() {
+          const session = await liveSession(store, "new", 0);
+          times(LONG_ROUND, () => appendAnswer(session));
+          store.detach(session);
+        },
         end,
       };
     },
@@ -53,12 +66,13 @@ export const measures: Measure[] = [
     name: "append to a log of 100,000 events, against one of 100",
     limit: 2,
     async prepare() {
-      const short = await liveSession(100);
-      const long = await liveSession(100_000);
+      const { store, end } = await startStore();
+      const short = await liveSession(store, "short", 100);
+      const long = await liveSession(store, "long", 100_000);
       return {
-        floor: () => times(ANSWERS, () => appendAnswer(short.session)),
-        work: () => times(ANSWERS, () => appendAnswer(long.session)),
-        end: () => Promise.all([short.end(), long.end()]),
+        floor: () => times(SHORT_ROUND, () => appendAnswer(short)),
+        work: () => times(SHORT_ROUND, () => appendAnswer(long)),
+        end,
       };
     },
   },
@@ -66,7 +80,7 @@ export const measures: Measure[] = [
     name: "opening a log, against parsing its lines",
     limit: 4,
     async prepare() {
-      const { store, end } = await liveSession(0);
+      const { store, end } = await startStore();
       const [headerLine = "", ...lines] = storedLog();
       return {
         floor: () => lines.map((line) => JSON.parse(line) as unknown),
@@ -81,17 +95,32 @@ function appendAnswer(session: Session): unknown {
   return session.append(answer.type, answer.data, { surfaceOp: "append" });
 }
 
-/** A published session that begins with `count` events, and somebody who listens. */
-async function liveSession(count: number) {
+function appendPrompt(session: Session, turn: number, text: string): void {
+  session.append(
+    "user/message",
+    { id: MessageId(`prompt-${turn}`), role: "user", content: [{ type: "text", text }], source: { kind: "user" } },
+    { surfaceOp: "append" },
+  );
+}
+
+/** A store, and somebody who listens to its sessions. */
+async function startStore() {
   const root = new Context();
   await root.plugin(SessionStore);
   let heard = 0;
   root.on("session/event", () => (heard += 1));
-  const store = root.sessions;
-  const session = store.prepare(SessionId("measured"));
+  return { store: root.sessions, end: () => root.fiber.dispose() };
+}
+
+/** A published session that begins with `count` events, half of them on its surface. */
+async function liveSession(store: SessionStore, name: string, count: number): Promise<Session> {
+  const session = store.prepare(SessionId(name));
   await store.publish(session);
-  for (let turn = 1; turn <= count; turn += 1) session.append("turn/start", { turn });
-  return { store, session, end: () => root.fiber.dispose() };
+  for (let turn = 1; turn <= count / 2; turn += 1) {
+    session.append("turn/start", { turn });
+    appendPrompt(session, turn, "Go on");
+  }
+  return session;
 }
 
 /** The lines of a log of 1,000 turns, each with a tool call. */
@@ -108,13 +137,8 @@ function appendTurn(session: Session, turn: number): void {
   const callId = ToolCallId(`call-${turn}`);
   const source = { kind: "tool", callId };
   const text = "x".repeat(300);
-  const append = { surfaceOp: "append" } as const;
   session.append("turn/start", { turn });
-  session.append(
-    "user/message",
-    { id: MessageId(`prompt-${turn}`), role: "user", content: [{ type: "text", text }], source: { kind: "user" } },
-    append,
-  );
+  appendPrompt(session, turn, text);
   session.append("step/start", { turn, step: 1 });
   appendAnswer(session);
   session.append("tool/call", { callId, name: "read", arguments: '{"path":"notes.txt"}' });
@@ -129,7 +153,7 @@ function appendTurn(session: Session, turn: number): void {
         source,
       },
     },
-    append,
+    { surfaceOp: "append" },
   );
   session.append("step/end", { turn, step: 1 });
   session.append("turn/end", { turn, reason: { kind: "completed" } });
