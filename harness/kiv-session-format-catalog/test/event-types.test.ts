@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import {
+  currentSessionMessageProjections,
+  eventSources,
   KNOWN_SESSION_EVENT_TYPES,
   Session,
   type SessionEventType,
@@ -12,6 +14,7 @@ import { reopen } from "./reopen.ts";
 const at = { turn: 1, step: 1 };
 const header = { config: { provider: "p", model: "m" }, tools: [{ name: "t", description: "d", parameters: {} }] };
 const message = (role: string, source: object = { kind: "x" }) => ({ id: "m", role, content: [], source });
+const attachment = { attachmentId: "sha256:0", mediaType: "image/png", bytes: 1, width: 1, height: 1 };
 const job = { jobId: "j", owner: "s", kind: "bash", label: "l", startedAt: 1 };
 const dispatch = { subCallId: "1", rootCallId: "r", parentCallId: "r", name: "n", arguments: "{}" };
 const span = { shadowedRange: { start: 0, end: 0 }, shadowedSeqs: [0], shadowedTokenCount: 1 };
@@ -27,7 +30,7 @@ const samples: Record<string, object> = {
   "request/context": { provider: "p" },
   "system/message": { ...at, message: message("system") },
   "developer/message": { message: message("developer") },
-  "user/message": message("user"),
+  "user/message": { ...message("user"), content: [{ type: "image", attachment }] },
   // An answer that was cancelled early has no usage.
   "assistant/message": { ...at, stream: [], message: message("assistant"), interrupted: true },
   "assistant/attempt": {
@@ -41,7 +44,7 @@ const samples: Record<string, object> = {
   "session/end-seed": { inherited: true },
   "session/title": { title: "t", messageSeqs: [], source: { kind: "user" } },
   "session/title-llm-request": { messages: [message("user")] },
-  "image/offload": { targets: [] },
+  "image/offload": { targets: [{ seq: 8, imageIndexes: [0] }] },
   "compaction/start": compaction,
   "compaction/summary": { ...compaction, ...span },
   "compaction/prune": span,
@@ -84,7 +87,7 @@ const samples: Record<string, object> = {
 test("whatever a log takes, it can be opened with again", () => {
   assert.deepEqual(Object.keys(samples).sort(), [...KNOWN_SESSION_EVENT_TYPES].sort());
   const sessionHeader = snapshotSessionHeader(SessionId("s"));
-  const session = Session.create(sessionHeader.id, [], sessionHeader);
+  const session = Session.create(sessionHeader.id, [], sessionHeader, 0, currentSessionMessageProjections);
   for (const [type, data] of Object.entries(samples)) {
     const isMessage = type.endsWith("/message") || type === "tool/result";
     const options = isMessage ? { surfaceOp: "append" as const } : {};
@@ -93,4 +96,15 @@ test("whatever a log takes, it can be opened with again", () => {
   session.appendPluginRecord("plugin:p/r", { any: ["thing"] });
   const reopened = reopen(sessionHeader, session.snapshotEvents());
   assert.deepEqual(reopened.messages(), session.messages());
+});
+
+test("an event that this harness may skip comes back as it was, whatever it carries", () => {
+  const sessionHeader = snapshotSessionHeader(SessionId("s"));
+  for (const sourceEventSeqs of [7, null, ["a"], [0, 1, 2], [[0, 2 ** 52]]]) {
+    const foreign = { type: "x/y", seq: 0, time: 0, data: {}, ignorable: true, surfaceOp: {}, sourceEventSeqs };
+    const session = Session.create(sessionHeader.id, [foreign], sessionHeader);
+    const events = reopen(sessionHeader, session.snapshotEvents()).snapshotEvents();
+    assert.deepEqual(events, [foreign]);
+    assert.deepEqual(events.flatMap(eventSources), []);
+  }
 });

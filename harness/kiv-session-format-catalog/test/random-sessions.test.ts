@@ -89,7 +89,7 @@ class RandomWriter {
     if (seq === undefined || event === undefined) return;
     const images = this.session.deriveEventMessage(event)?.content.filter((block) => block.type === "image") ?? [];
     const imageIndexes = images.flatMap((image, index) => (image.offloaded || this.random(2) === 0 ? [] : [index]));
-    this.session.append("image/offload", { targets: [{ seq, imageIndexes }] });
+    if (imageIndexes.length > 0) this.session.append("image/offload", { targets: [{ seq, imageIndexes }] });
   }
 
   private words<Role extends "user" | "tool">(role: Role, images: number) {

@@ -23,18 +23,17 @@ const MEMBERS = new Set([
   "agentPreset",
 ]);
 
-/** Reads a header line, or a header that was read already. */
 export function decodeHeader(value: unknown): RestoredHeader {
   const line = jsonObject(value, "format v4 header");
   const unexpected = Object.keys(line).find((name) => !MEMBERS.has(name));
   if (unexpected !== undefined) throw new SessionFormatError(`format v4 header has unexpected member "${unexpected}"`);
-  if (line.version !== SESSION_FORMAT_VERSION || (line.type !== undefined && line.type !== "session")) {
+  if (line.version !== SESSION_FORMAT_VERSION || line.type !== "session") {
     throw new SessionFormatError("expected format v4 header");
   }
   if (typeof line.id !== "string") throw new SessionFormatError("format v4 header id must be a string");
   const delegationDepth = count(line.delegationDepth, "format v4 header delegationDepth");
   try {
-    return { ...validateRestoredSessionHeader(SessionId(line.id), line), delegationDepth };
+    return Object.freeze({ ...validateRestoredSessionHeader(SessionId(line.id), line), delegationDepth });
   } catch (error) {
     throw new SessionFormatError(`format v4: ${(error as Error).message}`, { cause: error });
   }

@@ -1,4 +1,10 @@
-import { type CompactSeqs, decodeSeqRanges, encodeSeqRanges, type SessionEvent } from "@quorvane-ai/kiv-session";
+import {
+  type CompactSeqs,
+  decodeSeqRanges,
+  encodeSeqRanges,
+  isOpaqueEvent,
+  type SessionEvent,
+} from "@quorvane-ai/kiv-session";
 import { jsonObject, safeInteger, SessionFormatError, type StoredEvent } from "@quorvane-ai/kiv-session-format";
 
 const MEMBERS = new Set(["type", "seq", "time", "data", "surfaceOp", "sourceEventSeqs", "ignorable"]);
@@ -8,7 +14,7 @@ export type SessionEventRow = Omit<SessionEvent, "sourceEventSeqs"> & { readonly
 
 export function encodeCurrentEvent(event: SessionEvent): SessionEventRow {
   const { sourceEventSeqs } = event;
-  return sourceEventSeqs === undefined
+  return sourceEventSeqs === undefined || isOpaqueEvent(event)
     ? (event as SessionEventRow)
     : { ...event, sourceEventSeqs: encodeSeqRanges(sourceEventSeqs) };
 }
@@ -28,8 +34,9 @@ export function decodeRow(value: unknown, index: number): StoredEvent {
   if (row.ignorable !== undefined && row.ignorable !== true) {
     throw new SessionFormatError(`${label} ignorable must be true when present`);
   }
-  if (row.sourceEventSeqs === undefined) return row as unknown as StoredEvent;
-  return { ...row, sourceEventSeqs: sourcesOf(row.sourceEventSeqs, index, label) } as unknown as StoredEvent;
+  const event = row as unknown as StoredEvent;
+  if (row.sourceEventSeqs === undefined || isOpaqueEvent(event)) return event;
+  return { ...event, sourceEventSeqs: sourcesOf(row.sourceEventSeqs, index, label) };
 }
 
 /** An event can't have more sources than there are events before it. */

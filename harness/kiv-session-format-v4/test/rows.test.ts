@@ -43,6 +43,7 @@ test("a header line holds exactly the members of a header, in order", () => {
     [{ further: 1 }, /unexpected member "further"/],
     [{ version: 3 }, /expected format v4 header/],
     [{ type: "log" }, /expected format v4 header/],
+    [{ type: undefined }, /expected format v4 header/],
     [{ delegationDepth: undefined }, /delegationDepth must be/],
     [{ cwd: "work" }, /cwd must be an absolute path/],
   ];

@@ -3,6 +3,7 @@ import { SessionFormatError } from "./format-error.ts";
 import type { SessionFormatHeader } from "./format-header.ts";
 import { MigratingSessionFormatRestore } from "./migrating-restore.ts";
 import type { SessionFormatMigration } from "./migration.ts";
+import { throwUnsupportedRefusal } from "./refusal.ts";
 import { CurrentSessionFormatRestore, type RestoredSessionArtifact, type SessionFormatRestore } from "./restore.ts";
 import { isCount, isJsonObject } from "./value-checks.ts";
 
@@ -16,8 +17,8 @@ export type SessionHeaderReading<Header> =
 export interface SessionRestoreOptions {
   readonly recovery?: SessionFormatRecovery;
   /**
-   * "full", the default, also checks how the events of the log hang together. "transformed" leaves that out: for logs
-   * that were checked when they were written.
+   * Which logs are also checked for how their events hang together: with "full", the default, all; with "transformed"
+   * only those that a migration has rewritten.
    */
   readonly validation?: "full" | "transformed";
 }
@@ -73,7 +74,16 @@ export function createSessionFormatCatalog<Header extends SessionFormatHeader>(
   }
 
   function inCurrentForm(header: SessionFormatHeader): Header {
-    return current.decodeHeader({ ...header, version: currentVersion });
+    return current.decodeHeader({ ...header, type: "session", version: currentVersion });
+  }
+
+  /** The log was sound in its own version. If it isn't now, it can't be migrated: it isn't corrupt. */
+  function assertMigrated(artifact: RestoredSessionArtifact<Header>, migration: SessionFormatMigration): void {
+    try {
+      assertRelationships(artifact);
+    } catch (error) {
+      throwUnsupportedRefusal(migration, error);
+    }
   }
 
   function createRestore(header: unknown, options: SessionRestoreOptions = {}): SessionFormatRestore<Header> {
@@ -83,17 +93,20 @@ export function createSessionFormatCatalog<Header extends SessionFormatHeader>(
     if (reading.status === "newer" || reading.status === "unsupported") {
       throw new SessionFormatError(`no codec reads a format v${reading.version} Session`);
     }
+    const version = (header as SessionFormatHeader).version;
+    const chain = migrationsFrom(version);
     const buildArtifact = (restored: SessionFormatHeader, inheritedEventCount: number, events: StoredEvent[]) => {
       const artifact = { header: inCurrentForm(restored), inheritedEventCount, events };
-      if (validation === "full") assertRelationships(artifact);
+      const lastMigration = chain.at(-1);
+      if (lastMigration !== undefined) assertMigrated(artifact, lastMigration);
+      else if (validation === "full") assertRelationships(artifact);
       return artifact;
     };
-    const version = (header as SessionFormatHeader).version;
     const decoder = (historical.get(version) ?? current).createDecoder(header, recovery);
     if (reading.status === "current") {
       return new CurrentSessionFormatRestore(decoder, decoder.headerInheritedEventCount, buildArtifact, currentVersion);
     }
-    return new MigratingSessionFormatRestore(decoder, migrationsFrom(version), buildArtifact, currentVersion);
+    return new MigratingSessionFormatRestore(decoder, chain, buildArtifact, currentVersion);
   }
 
   return { currentVersion, readHeader, createRestore };

@@ -69,12 +69,17 @@ test("an old log goes through every migration up to the current version", () => 
   assert.deepEqual(events, [{ type: "a>2>3", seq: 0, time: 0, data: {} }]);
 });
 
-test("the relationships of a log are checked unless the caller knows them to be sound", () => {
+test("the relationships of a current log are checked unless it is known to be sound, those of a migrated one always", () => {
   const strict = catalog(() => {
     throw new Error("they don't fit");
   });
-  assert.throws(() => strict.createRestore(header(3)).finish(), /don't fit/);
-  assert.throws(() => strict.createRestore(header(4)).finish(), /don't fit/);
+  for (const validation of ["full", "transformed"] as const) {
+    assert.throws(() => strict.createRestore(header(2), { validation }).finish(), {
+      name: "SessionFormatUnsupportedMigrationError",
+      message: "v3 refuses this format v3 Session: they don't fit",
+    });
+  }
+  assert.throws(() => strict.createRestore(header(4)).finish(), /^Error: they don't fit$/);
   assert.equal(strict.createRestore(header(4), { validation: "transformed" }).finish().events.length, 0);
 });
 

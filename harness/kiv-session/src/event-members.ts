@@ -10,11 +10,13 @@ import {
   isSeqList,
   isText,
   listOf,
+  nonEmpty,
   oneOf,
   optional,
   record,
 } from "./member-tests.ts";
 import { isProducerSource, messageFault } from "./message-fault.ts";
+import { isStrictlyIncreasing } from "./seq-ranges.ts";
 import type { Members, Test, UncheckedEvent } from "./unchecked-event.ts";
 import { SESSION_FORMAT_VERSION } from "./version.ts";
 
@@ -46,6 +48,7 @@ const adapterDefaults: Test = (value) =>
   Object.entries(value).every(([name, mark]) => (name === "reasoningEffort" || name === "maxTokens") && mark === true);
 const isToolList = listOf(record({ name: isText }));
 const isStream = listOf(record({ type: isText }));
+const isAscendingList: Test = (value) => isSeqList(value) && isStrictlyIncreasing(value as number[]);
 const span = {
   shadowedRange: record({ start: isCount, end: isCount }),
   shadowedSeqs: isSeqList,
@@ -58,7 +61,9 @@ const dispatch = { subCallId: isText, rootCallId: isText, parentCallId: isText, 
 const settlement: DataRule = ({ turn, step, stream }) =>
   isCount(turn) && isCount(step) && isStream(stream) ? undefined : " has invalid settlement fields";
 
-const requestHeader: DataRule = ({ header }) => {
+const requestHeader: DataRule = ({ header, reason }) => {
+  // It marks the logs of a retired harness, which aren't opened.
+  if (reason === "fallback") return " has invalid data.reason";
   if (!isJsonObject(header) || !callConfig(header.config)) return " has invalid data.header";
   const { tools, adapterDefaults: marks } = header;
   if (tools !== undefined && !isToolList(tools)) return " has invalid data.header.tools";
@@ -108,8 +113,10 @@ const DATA_RULES = {
   }),
   "session/end-seed": members({ inherited: oneOf(true) }),
   "session/title": members({ title: isText, messageSeqs: isSeqList, source: record({ kind: isText }) }),
-  "session/title-llm-request": members({ messages: listOf(record({ source: (source) => isProducerSource(source) })) }),
-  "image/offload": members({ targets: listOf(record({ seq: isCount, imageIndexes: isSeqList })) }),
+  "session/title-llm-request": members({ messages: listOf(record({ source: isProducerSource })) }),
+  "image/offload": members({
+    targets: nonEmpty(listOf(record({ seq: isCount, imageIndexes: nonEmpty(isAscendingList) }))),
+  }),
   "compaction/start": members({ compactionId: isText, turn: isTurnOrNone }),
   "compaction/summary": members({ compactionId: isText, turn: isTurnOrNone, ...span }),
   "compaction/prune": members(span),
@@ -170,6 +177,11 @@ export const KNOWN_SESSION_EVENT_TYPES: ReadonlySet<string> = new Set(dataRules.
 /** Whether this harness may open a log that holds the event: it interprets the type, or may skip the event. */
 export function isReadable({ type, ignorable }: Pick<UncheckedEvent, "type" | "ignorable">): boolean {
   return dataRules.has(type) || ignorable === true;
+}
+
+/** Whether the event is one that this harness skips. Its members may be anything: they are kept, and never looked at. */
+export function isOpaqueEvent({ type, ignorable }: { readonly type: string; readonly ignorable?: unknown }): boolean {
+  return ignorable === true && !dataRules.has(type);
 }
 
 /** Throws if the data of an event lacks what its type needs. Events of unknown types are nobody's business here. */

@@ -66,7 +66,7 @@ export function isReplacementSurfaceEvent<Event extends SessionEvent>(
   return isSurfaceEligibleType(event.type) && typeof event.surfaceOp === "object";
 }
 
-/** The events that this one was made from. */
+/** The events that this one was made from. What an event of an unknown type carries under that name means nothing. */
 export function eventSources(event: SessionEvent): readonly SessionSeq[] {
-  return event.sourceEventSeqs ?? [];
+  return isSurfaceEligibleType(event.type) ? (event.sourceEventSeqs ?? []) : [];
 }

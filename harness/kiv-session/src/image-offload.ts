@@ -30,7 +30,9 @@ export const imageOffloadProjection: MessageProjection = {
     const offloaded = new Map<(typeof event.data.targets)[number]["seq"], ModelMessage>();
     for (const { seq, imageIndexes } of event.data.targets) {
       const message = offloaded.get(seq) ?? messageOf(seq);
-      if (message === null) throw new Error(`image/offload: seq ${seq} holds no message`);
+      if (message?.role !== "user" && message?.role !== "tool") {
+        throw new Error(`image/offload: seq ${seq} holds no message of a user or a tool`);
+      }
       offloaded.set(seq, offloadMessageImages(message, imageIndexes));
     }
     return [...offloaded];

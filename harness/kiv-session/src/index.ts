@@ -2,7 +2,7 @@ export { SessionId, SessionLogOffset, SessionSeq } from "@quorvane-ai/kiv-brand"
 export { adoptSessionEvent, assertSessionEventEnvelope } from "./adopt-event.ts";
 export { deriveEventMessage, type ProjectedMessages } from "./derive-message.ts";
 export type { AppendOptions, SessionEventDraft } from "./draft-event.ts";
-export { KNOWN_SESSION_EVENT_TYPES, validateSessionEventData } from "./event-members.ts";
+export { isOpaqueEvent, KNOWN_SESSION_EVENT_TYPES, validateSessionEventData } from "./event-members.ts";
 export {
   eventSources,
   isAppendSurfaceEvent,

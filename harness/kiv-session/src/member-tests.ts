@@ -19,6 +19,10 @@ export function listOf(test: Test): Test {
   return (value) => Array.isArray(value) && value.every(test);
 }
 
+export function nonEmpty(listTest: Test): Test {
+  return (value) => listTest(value) && (value as unknown[]).length > 0;
+}
+
 /** Members that aren't named are fine. */
 export function record(members: Readonly<Record<string, Test>>): Test {
   const faultOf = firstFault(members);

@@ -4,12 +4,7 @@ import { randomUUID } from "@quorvane-ai/kiv-util-crypto";
 import { type Context, Service } from "@quorvane-ai/trellon";
 import { forkBoundary, SessionForkError } from "./fork-boundary.ts";
 import { buildForkSeed } from "./fork-seed.ts";
-import {
-  type SessionHeader,
-  type SessionMeta,
-  snapshotSessionHeader,
-  validateRestoredSessionHeader,
-} from "./header.ts";
+import { type SessionHeader, type SessionMeta, validateRestoredSessionHeader } from "./header.ts";
 import { currentSessionMessageProjections } from "./image-offload.ts";
 import type { MessageProjection } from "./message-projection.ts";
 import { ProjectionTable } from "./projection-table.ts";
@@ -67,7 +62,7 @@ export class SessionStore extends Service {
       if (this.live.get(id) === gone) this.live.delete(id);
     });
     const session = new Session({
-      header: header === undefined ? newHeader(id, meta) : validateRestoredSessionHeader(id, header),
+      header: validateRestoredSessionHeader(id, header ?? newHeader(id, meta)),
       events,
       inheritedEventCount,
       projections: this.projections,
@@ -119,11 +114,7 @@ export class SessionStore extends Service {
   fork(source: SessionId | Session, boundary?: number, id: SessionId = SessionId(randomUUID())): Session {
     const parent = this.liveSource(source);
     const { cwd, agentPreset } = parent.header;
-    const meta: SessionMeta = {
-      ...(cwd !== undefined && { cwd }),
-      ...(agentPreset !== undefined && { agentPreset }),
-      parentSession: parent.id,
-    };
+    const meta: SessionMeta = { cwd, agentPreset, parentSession: parent.id };
     const last = forkBoundary(parent, boundary);
     if (last === undefined) return this.prepare(id, { meta });
     const events = buildForkSeed(parent.snapshotEvents(), last);
@@ -148,11 +139,5 @@ export class SessionStore extends Service {
 }
 
 function newHeader(id: SessionId, meta: SessionMeta = {}): SessionHeader {
-  return snapshotSessionHeader(id, {
-    isSeeded: false,
-    ...meta,
-    version: SESSION_FORMAT_VERSION,
-    id,
-    createdAt: Date.now(),
-  });
+  return { ...meta, version: SESSION_FORMAT_VERSION, id, createdAt: Date.now(), isSeeded: meta.isSeeded ?? false };
 }

@@ -1,6 +1,6 @@
 import type { SessionSeq } from "@quorvane-ai/kiv-brand";
 import { isCount, isJsonObject } from "@quorvane-ai/kiv-session-format";
-import { KNOWN_SESSION_EVENT_TYPES } from "./event-members.ts";
+import { isOpaqueEvent } from "./event-members.ts";
 import { isSurfaceEligibleType, type SurfaceOp, type SurfaceReplacement } from "./event.ts";
 import { isStrictlyIncreasing } from "./seq-ranges.ts";
 import type { UncheckedEvent } from "./unchecked-event.ts";
@@ -11,7 +11,7 @@ const NOTHING_SHADOWED: readonly SessionSeq[] = [];
 export function surfaceOpOf(event: UncheckedEvent): SurfaceOp | undefined {
   const { type, surfaceOp } = event;
   if (!isSurfaceEligibleType(type)) {
-    if (event.ignorable === true && !KNOWN_SESSION_EVENT_TYPES.has(type)) return undefined;
+    if (isOpaqueEvent(event)) return undefined;
     if (surfaceOp !== undefined) {
       throw new Error(`session event "${type}" is not surface-eligible and cannot carry surfaceOp`);
     }

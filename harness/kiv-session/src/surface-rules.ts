@@ -24,6 +24,16 @@ export function planReplacement(
   nodes: readonly SessionSeq[],
   eventAt: EventLookup,
 ): ReplacementPlan {
+  const { startIdx, endIdx } = replacementRange(nodes, start, end);
+  const shadowedSeqs = nodes.slice(startIdx, endIdx + 1);
+  const shadowed = shadowedSeqs.length === 1 ? eventAt(start) : undefined;
+  if (event.type === "tool/result") assertToolResultRewrite(event, shadowed);
+  if (startIdx === 0 && eventAt(start)?.type === "system/message") assertSystemHeadRewrite(event, shadowed);
+  assertSourceEventReferences(event, shadowedSeqs);
+  return { kind: "replace", seq: event.seq, startIdx, endIdx, start, end, shadowedSeqs };
+}
+
+function replacementRange(nodes: readonly SessionSeq[], start: SessionSeq, end: SessionSeq) {
   const startIdx = nodes.indexOf(start);
   if (startIdx < 0) throw new Error(`surface replace: start seq ${start} not found in surface`);
   const endIdx = nodes.indexOf(end);
@@ -33,12 +43,7 @@ export function planReplacement(
       `surface replace: start seq ${start} (index ${startIdx}) is after end seq ${end} (index ${endIdx})`,
     );
   }
-  const shadowedSeqs = nodes.slice(startIdx, endIdx + 1);
-  const shadowed = shadowedSeqs.length === 1 ? eventAt(start) : undefined;
-  if (event.type === "tool/result") assertToolResultRewrite(event, shadowed);
-  if (startIdx === 0 && eventAt(start)?.type === "system/message") assertSystemHeadRewrite(event, shadowed);
-  assertSourceEventReferences(event, shadowedSeqs);
-  return { kind: "replace", seq: event.seq, startIdx, endIdx, start, end, shadowedSeqs };
+  return { startIdx, endIdx };
 }
 
 /** A result may be shortened later. What it answers and how the call ended stay as recorded. */

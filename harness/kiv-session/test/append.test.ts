@@ -97,6 +97,7 @@ test("a log takes nothing that would keep it from being opened again", async () 
     ["plugin:p/r", {}, /is of no known type/],
     ["user/message", userMessage("a"), /requires a surfaceOp marker/],
     ["assistant/attempt", { turn: 1, step: 1 }, /has invalid settlement fields/],
+    ["request/header", { header: { config: { provider: "p", model: "m" } }, reason: "fallback" }, /data\.reason/],
     [
       "request/header",
       { header: { config: { provider: "p", model: "m" }, adapterDefaults: { maxTokens: true } } },

@@ -68,7 +68,10 @@ test("a fork keeps the events up to its boundary, then a mark, then what closes 
   assert.deepEqual(kinds(1), [{ type: "session/end-seed", seq: 2, time: 1001, data: { inherited: true } }]);
   const [mark, lost, ...ends] = kinds(5);
   assert.equal(mark?.seq, 6);
-  assert.equal(lost?.type === "tool/result" && lost.data.message.id, "forked-tool-result-a-7");
+  const told = (event?: SessionEvent) =>
+    event?.type === "tool/result" && [event.data.message.id, event.data.error?.name];
+  assert.deepEqual(told(lost), ["forked-tool-result-a-7", "ToolOutcomeUnknownError"]);
+  assert.deepEqual(told(kinds(4)[1]), ["forked-tool-result-a-6", "ToolNotStartedError"]);
   assert.deepEqual(
     ends.map(({ type, seq }) => [type, seq]),
     [

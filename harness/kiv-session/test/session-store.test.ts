@@ -90,6 +90,8 @@ test("a flush ends when everybody who stores the session has settled", async () 
   await assert.rejects(sessions.flush(session), /^Error: slow$/);
   assert.equal(settled, 2);
   await Promise.all(stops.map((stop) => stop()));
+  root.on("session/flush", () => false);
+  assert.equal(await sessions.flush(session), false, "a listener that doesn't store this session counts for nothing");
   root.on("session/flush", () => {});
   assert.equal(await sessions.flush(session), true);
   sessions.detach(session);
@@ -99,7 +101,7 @@ test("a flush ends when everybody who stores the session has settled", async () 
 test("a fork begins with what its source held, and knows where it came from", async () => {
   const { sessions } = await startStore();
   const source = sessions.prepare(SessionId("source"), {
-    meta: { cwd: "/work", origin: "subagent", delegationDepth: 2 },
+    meta: { cwd: "/work", origin: "subagent", delegationDepth: 2, agentPreset: undefined, isSeeded: undefined },
   });
   await sessions.publish(source);
   const empty = sessions.fork(source);
