@@ -13,17 +13,25 @@ export interface LlmFailure {
   readonly offloadImages?: number;
 }
 
+type FailureDetails = Omit<LlmFailure, "message" | "code">;
+
+const DETAIL_FORMS: Readonly<Record<keyof FailureDetails, (value: unknown) => boolean>> = {
+  status: (value) => isWithin(value, 100, 599),
+  providerRetryAfterMs: isDelay,
+  requestId: isText,
+  offloadImages: (value) => isWithin(value, 1, Number.MAX_SAFE_INTEGER),
+};
+const DETAILS = Object.keys(DETAIL_FORMS) as (keyof FailureDetails)[];
+
 /** The failure that a value describes, if its members have the right form. */
 export function failureSnapshot(value: unknown): LlmFailure | undefined {
   if (typeof value !== "object" || value === null) return undefined;
   try {
     const { message, code, status, providerRetryAfterMs, requestId, offloadImages } = value as Record<string, unknown>;
     if (!isText(message) || !isText(code)) return undefined;
-    if (status !== undefined && !isWithin(status, 100, 599)) return undefined;
-    if (providerRetryAfterMs !== undefined && !isDelay(providerRetryAfterMs)) return undefined;
-    if (requestId !== undefined && !isText(requestId)) return undefined;
-    if (offloadImages !== undefined && !isWithin(offloadImages, 1, Number.MAX_SAFE_INTEGER)) return undefined;
-    return freezeFailure({ message, code, status, providerRetryAfterMs, requestId, offloadImages });
+    const details = { status, providerRetryAfterMs, requestId, offloadImages };
+    const areWellFormed = DETAILS.every((name) => details[name] === undefined || DETAIL_FORMS[name](details[name]));
+    return areWellFormed ? freezeFailure({ message, code, ...(details as FailureDetails) }) : undefined;
   } catch {
     // The errors of some client libraries throw when a member is read. Such a value describes nothing.
     return undefined;
@@ -52,9 +60,11 @@ export function messageOf(error: Error): string {
   return error.message || error.name || "Error";
 }
 
+/** Leaves out a detail that has no value or an impossible one, such as the status 999: it would void the others too. */
 export function freezeFailure(failure: LlmFailure): LlmFailure {
-  const present = Object.entries(failure).filter(([, value]) => value !== undefined);
-  return Object.freeze(Object.fromEntries(present) as unknown as LlmFailure);
+  const { message, code } = failure;
+  const details = DETAILS.filter((name) => DETAIL_FORMS[name](failure[name])).map((name) => [name, failure[name]]);
+  return Object.freeze({ message, code, ...(Object.fromEntries(details) as FailureDetails) });
 }
 
 function isText(value: unknown): value is string {

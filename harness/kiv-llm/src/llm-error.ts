@@ -14,16 +14,9 @@ export class LlmError extends HarnessError {
   readonly failure: LlmFailure;
 
   constructor(message: string, code: string, options: LlmErrorOptions = {}) {
-    const { cause, status, providerRetryAfterMs, requestId, offloadImages } = options;
+    const { cause } = options;
     super(message, code, cause === undefined ? undefined : { cause });
-    this.failure = freezeFailure({
-      message: messageOf(this),
-      code,
-      status,
-      providerRetryAfterMs,
-      requestId,
-      offloadImages,
-    });
+    this.failure = freezeFailure({ ...options, message: messageOf(this), code });
   }
 
   static fromFailure(failure: LlmFailure): LlmError {

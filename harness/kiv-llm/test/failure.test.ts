@@ -40,6 +40,7 @@ test("a snapshot holds the members that have a value, and a malformed one is non
 test("whatever was thrown becomes a failure with a message and a code", () => {
   const refused = new AggregateError([], "");
   const limited = new LlmError("slow down", "RATE_LIMIT", { status: 429, cause: refused });
+  const odd = new LlmError("odd", "SERVER", { status: 999, providerRetryAfterMs: Number.NaN, requestId: "r" });
   const disguised = Object.assign(new Error("other"), { code: "OTHER", failure: limited.failure });
   const cases: [thrown: unknown, failure: object][] = [
     ["plain text", { message: "plain text", code: "UNKNOWN" }],
@@ -47,6 +48,7 @@ test("whatever was thrown becomes a failure with a message and a code", () => {
     [refused, { message: "AggregateError", code: "UNKNOWN" }],
     [limited, { message: "slow down", code: "RATE_LIMIT", status: 429 }],
     [LlmError.fromFailure(limited.failure), limited.failure],
+    [odd, { message: "odd", code: "SERVER", requestId: "r" }],
     [disguised, { message: "other", code: "OTHER" }],
     [new LlmError("", "TRANSPORT"), { message: "LlmError", code: "TRANSPORT" }],
     [Object.create(null), { message: "<unrenderable value>", code: "UNKNOWN" }],
