@@ -18,6 +18,11 @@ export interface LogOrigin {
   readonly inheritedEventCount: SessionLogOffset;
 }
 
+/** The seq of the last event before a place in a log; -1 at its start. */
+export function cursorBefore(offset: number): number {
+  return offset - 1;
+}
+
 export function newCell(definition: ProjectionDefinition<unknown>, origin: LogOrigin): Cell {
   return { definition, state: definition.init(origin.header, origin.inheritedEventCount), observedSeq: -1 };
 }

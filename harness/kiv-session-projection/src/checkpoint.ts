@@ -1,5 +1,5 @@
 import type { SessionEvent } from "@quorvane-ai/kiv-session";
-import { advanceCell, type Cell, type LogOrigin, newCell } from "./cell.ts";
+import { advanceCell, type Cell, cursorBefore, type LogOrigin, newCell } from "./cell.ts";
 import type { ProjectionDefinition } from "./definition.ts";
 
 /** The states of a session's projections by key, in the form in which they are stored. */
@@ -46,7 +46,7 @@ export function foldFromRow(
   events: readonly SessionEvent[],
   offset: number,
 ): Cell {
-  const end = offset + events.length - 1;
+  const end = cursorBefore(offset + events.length);
   const stored = cellFromRow(definition, checkpoint);
   const cell = stored !== undefined && stored.observedSeq <= end ? stored : newCell(definition, origin);
   advanceCell(cell, (seq) => events[seq - offset], end);

@@ -2,7 +2,7 @@ import type { SessionLogOffset, SessionSeq } from "@quorvane-ai/kiv-brand";
 import { HarnessError } from "@quorvane-ai/kiv-error";
 import type { Session, SessionEvent, SessionHeader } from "@quorvane-ai/kiv-session";
 import { type Context, DisposableList, Service } from "@quorvane-ai/trellon";
-import { type Cell, type LogOrigin, newCell } from "./cell.ts";
+import { type Cell, cursorBefore, type LogOrigin, newCell } from "./cell.ts";
 import { cellFromRow, checkpointOf, foldFromRow, type ProjectionCheckpoint } from "./checkpoint.ts";
 import type { ProjectionDefinition } from "./definition.ts";
 import { type ProjectionHandle, type ProjectionRegistration, projectionRegistration } from "./registration.ts";
@@ -34,7 +34,7 @@ export class SessionProjectionRegistry extends Service {
       if (session.seq > 0) return;
       for (const unit of this.units.values()) unit.install(session, newCell(unit.definition, session));
     });
-    ctx.on("session/event", (session, event) => this.announce(session, event.seq));
+    ctx.on("session/event", (session, event) => this.drive(session, event.seq));
   }
 
   /** Adds a projection for as long as the calling plugin lives. Several plugins may share one definition. */
@@ -45,7 +45,7 @@ export class SessionProjectionRegistry extends Service {
       release = this.ctx.effect(
         () => {
           const unit = this.acquire(definition);
-          ready.resolve({ stateOf: (session) => unit.read(session).state as State });
+          ready.resolve({ stateOf: (session) => unit.cellFor(session).state as State });
           return () => this.release(unit);
         },
         `sessionProjections.register(${JSON.stringify(definition.key)})`,
@@ -58,13 +58,15 @@ export class SessionProjectionRegistry extends Service {
 
   /** What clients see of a session, after all its events. */
   snapshot(session: Session, keys?: ProjectionKeys): ProjectionSnapshot {
-    return { asOfSeq: session.seq - 1, values: viewsOf(this.visible(keys).map((unit) => unit.read(session))) };
+    return {
+      asOfSeq: cursorBefore(session.seq),
+      values: viewsOf(this.visible(keys).map((unit) => unit.cellFor(session))),
+    };
   }
 
   /** The keys of the views that belong into a list of sessions. */
   summaryKeys(): Set<string> {
-    const listed = this.visible().filter(({ definition }) => definition.wire?.summary !== false);
-    return new Set(listed.map(({ definition }) => definition.key));
+    return deriveSummaryKeys(this.visible());
   }
 
   /** Tells of changed views, for as long as the calling plugin lives. */
@@ -74,7 +76,7 @@ export class SessionProjectionRegistry extends Service {
 
   /** The states of a session after all its events, to be stored. */
   checkpoint(session: Session): ProjectionCheckpoint {
-    return checkpointOf([...this.units.values()].map((unit) => unit.read(session)));
+    return checkpointOf([...this.units.values()].map((unit) => unit.cellFor(session)));
   }
 
   /** The views of stored states, as old as these are. A projection without a usable row is left out. */
@@ -129,7 +131,7 @@ export class SessionProjectionRegistry extends Service {
       this.ctx.logger.warn("%s", `${call} is deprecated; ${advice}`);
     }
     if (!this.units.has(key)) return undefined;
-    for (const unit of this.units.values()) unit.read(session);
+    for (const unit of this.units.values()) unit.cellFor(session);
     return this.units.get(key)?.peek(session)?.state;
   }
 
@@ -141,7 +143,7 @@ export class SessionProjectionRegistry extends Service {
   ): { readonly cells: readonly Cell[]; readonly snapshot: ProjectionSnapshot } {
     const units = [...this.units.values()];
     const cells = units.map(({ definition }) => foldFromRow(definition, origin, checkpoint, events, offset));
-    return { cells, snapshot: { asOfSeq: offset + events.length - 1, values: viewsOf(cells) } };
+    return { cells, snapshot: { asOfSeq: cursorBefore(offset + events.length), values: viewsOf(cells) } };
   }
 
   private acquire(definition: ProjectionDefinition<unknown>): ProjectionUnit {
@@ -162,14 +164,14 @@ export class SessionProjectionRegistry extends Service {
   }
 
   private visible(keys?: ProjectionKeys): ProjectionUnit[] {
-    const selected = keys && new Set(keys);
+    const selected = keys && selectedKeys(keys);
     return [...this.units.values()].filter(
       ({ definition: { key, wire } }) => wire !== undefined && selected?.has(key) !== false,
     );
   }
 
   /** Tells the listeners what an event changed. No projection and no listener keeps the others from being heard. */
-  private announce(session: Session, seq: SessionSeq): void {
+  private drive(session: Session, seq: SessionSeq): void {
     if (this.listeners.length === 0) return;
     const changes: [key: string, view: unknown][] = [];
     for (const unit of this.visible()) {
@@ -187,4 +189,13 @@ export class SessionProjectionRegistry extends Service {
       call().catch((error: unknown) => this.ctx.logger.error(error));
     }
   }
+}
+
+function deriveSummaryKeys(visible: readonly ProjectionUnit[]): Set<string> {
+  const listed = visible.filter(({ definition }) => definition.wire?.summary !== false);
+  return new Set(listed.map(({ definition }) => definition.key));
+}
+
+function selectedKeys(keys: ProjectionKeys): ReadonlySet<string> {
+  return "has" in keys ? keys : new Set(keys);
 }

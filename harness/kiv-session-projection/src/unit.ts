@@ -1,6 +1,6 @@
 import type { Session } from "@quorvane-ai/kiv-session";
 import { deepEqualJson } from "@quorvane-ai/kiv-util-values";
-import { advanceCell, type Cell, newCell, viewOf } from "./cell.ts";
+import { advanceCell, type Cell, cursorBefore, newCell, viewOf } from "./cell.ts";
 import type { ProjectionDefinition } from "./definition.ts";
 
 /** A registered projection with its cells. These go with their sessions. */
@@ -25,9 +25,9 @@ export class ProjectionUnit {
   }
 
   /** The cell after all events of the session. */
-  read(session: Session): Cell {
+  cellFor(session: Session): Cell {
     const cell = this.cells.get(session) ?? newCell(this.definition, session);
-    advance(cell, session, session.seq - 1);
+    advance(cell, session, cursorBefore(session.seq));
     this.install(session, cell);
     return cell;
   }
@@ -43,7 +43,7 @@ export class ProjectionUnit {
     const cell = this.toldCells.get(session) ?? this.copyBefore(session, seq);
     this.toldCells.set(session, cell);
     advance(cell, session, seq - 1);
-    const before = viewOf(cell);
+    const before = soundViewOf(cell);
     advance(cell, session, seq);
     const view = viewOf(cell);
     this.install(session, { ...cell });
@@ -53,6 +53,15 @@ export class ProjectionUnit {
   private copyBefore(session: Session, seq: number): Cell {
     const current = this.cells.get(session);
     return current !== undefined && current.observedSeq < seq ? { ...current } : newCell(this.definition, session);
+  }
+}
+
+/** A view that fails was reported with the event that made it. It mustn't keep the next change from being told. */
+function soundViewOf(cell: Cell): unknown {
+  try {
+    return viewOf(cell);
+  } catch {
+    return undefined;
   }
 }
 

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import test from "node:test";
+import { Schema } from "@quorvane-ai/plaxen";
 import type { SessionProjectionRegistry } from "../src/index.ts";
 import { planCount, publish, start, switches } from "./live-projections.ts";
 
@@ -70,4 +71,16 @@ test("neither a projection nor a listener that fails keeps the others from being
     logged.map((line) => line.split("\n")[0]),
     ["Error: projection fails", "Error: listener fails", "Error: late listener fails"],
   );
+});
+
+test("listeners hear of a view that is sound again after one that wasn't", async (t) => {
+  const { root, projections, logged } = await start(t);
+  const viewSchema = Schema.natural().required();
+  projections.register(planCount("a", { wire: { view: ({ count }) => (count === 1 ? -1 : count), viewSchema } }));
+  const { heard } = listen(projections);
+  const session = await publish(root, "new");
+  session.append("plan/mode", { active: true });
+  session.append("plan/mode", { active: true });
+  assert.deepEqual(heard, [["new", { a: 2 }, 1]]);
+  assert.equal(logged.length, 1);
 });
