@@ -1,4 +1,4 @@
-import type { ApprovalItem, Proposer, Recipient } from "./approval.ts";
+import type { ApprovalItem, CreationContext, Proposer, Recipient } from "./approval.ts";
 import type { AutonomyLevel } from "./autonomy.ts";
 import type { Actor } from "./event.ts";
 import type { ExecutionSnapshot } from "./execution.ts";
@@ -107,11 +107,13 @@ export interface ChangeInput {
   money?: Money;
   /** The version of the target that the proposer had read. */
   record_version?: string;
-  /** High where money moves, when nothing is said. */
+  /** When nothing is said, a person decides: it is high where money moves, else medium. */
   risk_class?: RiskClass;
   created_by: Pick<Actor, "kind" | "id">;
   mandate: Mandate;
   level: AutonomyLevel;
+  /** How the change was classified, and what earlier decisions say about such changes. */
+  autonomy?: Pick<CreationContext, "autonomy_tag" | "autonomy_gate">;
   provenance: { seen: RecordRef[] };
   approval: ChangeApprovalInput;
 }

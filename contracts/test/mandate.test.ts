@@ -29,6 +29,10 @@ test("the policy overrules the role, and an assignment only narrows", () => {
     assert.deepEqual({ ...resolved, ...expected }, resolved);
   }
   assert.deepEqual({ role, policy }, untouched);
+  assert.deepEqual(resolveMandate(role, { window: { max_count: 9 } }).window, { max_count: 9 });
+  const strict: Mandate = { caps: { drafts_only: true }, per_change_limits: { no_repeat_target_field: true } };
+  const lax = { caps: { drafts_only: false }, per_change_limits: { no_repeat_target_field: false } };
+  assert.deepEqual(resolveMandate(strict, undefined, lax), strict);
 });
 
 test("what no layer limits stays absent", () => {

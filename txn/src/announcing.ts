@@ -1,4 +1,4 @@
-import type { Actor, ApprovalItem, ChangeRecord } from "@plenvaro/contracts";
+import type { Actor, ApprovalItem, ChangeRecord, Correlation } from "@plenvaro/contracts";
 import { changeIdOf } from "./payload.ts";
 import type { Announce, Announcement } from "./runtime.ts";
 
@@ -21,15 +21,21 @@ export function aboutChange({ id, workspace_id, run_id, approval_item_id }: Chan
   return { workspace_id, subject: { type: "staged_change", id }, correlation, item_id: approval_item_id };
 }
 
+/** The run and the change that a card came from. */
+export function originOf(item: ApprovalItem): Partial<Correlation> {
+  const { run_id } = item.evidence;
+  const change_id = changeIdOf(item);
+  return { ...(run_id !== undefined && { run_id }), ...(change_id !== undefined && { change_id }) };
+}
+
 /** Tells of a new card, and of each new version of one. */
 export function emitCreated(announce: Announce, item: ApprovalItem): void {
   const { proposer, evidence, kind, revision, dedupe_key = null, title, state } = item;
   const run = evidence.run_id === undefined ? {} : { run_id: evidence.run_id };
-  const change_id = changeIdOf(item);
   announce("approval.created", {
     ...aboutCard(item),
     actor: { kind: proposer.kind === "person" ? "person" : "agent", id: proposer.id, ...run },
-    correlation: { ...run, ...(change_id !== undefined && { change_id }) },
+    correlation: originOf(item),
     payload: { kind, revision, dedupe_key, title, state },
   });
 }

@@ -41,17 +41,12 @@ export class ApplyQueue {
   }
 
   private async locked<T>(key: string, fn: (fencingToken: number) => Promise<T>): Promise<T> {
-    const { store } = this.runtime;
     const lock = this.acquire(key, this.runtime.now());
-    if (!lock) {
-      const current = store.applyLockOf(key);
-      const details = { key, holder: current?.holder ?? null, expires_at: current?.expires_at ?? null };
-      throw new TxnError("conflict", `同一目标正在施行中，请稍后再试：${key}`, details);
-    }
+    if (!lock) throw targetBusy(this.runtime, key);
     try {
       return await fn(lock.token);
     } finally {
-      store.releaseApplyLock(key, lock.token);
+      this.runtime.store.releaseApplyLock(key, lock.token);
     }
   }
 
@@ -59,4 +54,15 @@ export class ApplyQueue {
     const { store, policy } = this.runtime;
     return store.acquireApplyLock({ key, holder: this.holder, now, leaseMs: policy.apply_lease_ms });
   }
+}
+
+/** False once the lease has run out and somebody else has taken the target. */
+export function holdsLock({ store }: TxnRuntime, key: string, fencingToken: number): boolean {
+  return store.applyLockOf(key)?.token === fencingToken;
+}
+
+export function targetBusy({ store }: TxnRuntime, key: string): TxnError {
+  const current = store.applyLockOf(key);
+  const details = { key, holder: current?.holder ?? null, expires_at: current?.expires_at ?? null };
+  return new TxnError("conflict", `同一目标正在施行中，请稍后再试：${key}`, details);
 }

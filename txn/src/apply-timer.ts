@@ -15,7 +15,7 @@ export function applyRegularly(
     passes.add(running);
   };
   pass();
-  const timer = setInterval(pass, everyMs);
+  const timer = setInterval(pass, everyMs).unref();
   return async () => {
     clearInterval(timer);
     await Promise.all(passes);

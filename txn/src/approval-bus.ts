@@ -10,7 +10,7 @@ import { amend } from "./revising.ts";
 import type { TxnRuntime } from "./runtime.ts";
 import { annotate, reopen, unapprove, unapproveUntil, undoable } from "./undoing.ts";
 
-export type ApprovalBus = ReturnType<typeof createApprovalBus>;
+export type ApprovalBusImpl = ReturnType<typeof createApprovalBus>;
 
 /** Everything that can be done with an approval card. A plain record, so that others can stand in for a part of it. */
 export function createApprovalBus(runtime: TxnRuntime) {

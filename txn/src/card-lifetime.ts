@@ -1,6 +1,5 @@
 import type { ApprovalItem } from "@plenvaro/contracts";
-import { finalPayload } from "./execution-snapshot.ts";
-import { recordOf } from "./payload.ts";
+import { termOf } from "./execution-snapshot.ts";
 import { expiryFor } from "./policy.ts";
 import type { ApplyOptions, ExpiryTarget } from "./ports.ts";
 import type { TxnRuntime } from "./runtime.ts";
@@ -22,18 +21,18 @@ function chosenExpiry(runtime: TxnRuntime, card: ExpiryTarget): string | null | 
 
 /** The instant before which the card is not to be applied. */
 export function holdUntilMs(item: Pick<ApprovalItem, "decision" | "payload">): number | undefined {
-  const hold = recordOf(finalPayload(item))?.hold_until;
+  const hold = termOf(item, "hold_until");
   const time = typeof hold === "string" ? Date.parse(hold) : Number.NaN;
   return Number.isNaN(time) ? undefined : time;
 }
 
 /** When an approval can no longer be taken back, so that it can be applied. */
-export function windowEndMs({ policy }: TxnRuntime, item: ApprovalItem, now: string): number {
-  const windowMs = policy.cancel_window_sec * 1_000;
+export function windowEndMs(runtime: TxnRuntime, item: ApprovalItem): number {
+  const windowMs = runtime.policy.cancel_window_sec * 1_000;
   const approvedMs = Date.parse(item.decision?.at ?? item.updated_at);
   // The clock was set back since: the card would wait until it has caught up.
-  const isFromFuture = approvedMs - Date.parse(now) > windowMs;
-  const end = isFromFuture ? Date.parse(now) : approvedMs + windowMs;
+  const isFromFuture = approvedMs - Date.parse(runtime.now()) > windowMs;
+  const end = isFromFuture ? 0 : approvedMs + windowMs;
   return Math.max(end, holdUntilMs(item) ?? end);
 }
 
@@ -44,6 +43,6 @@ export function isDue(
   { skip_cancel_window, now = runtime.now() }: ApplyOptions,
 ): boolean {
   const leavesAtOnce = skip_cancel_window || (item.kind === "outbound_draft" && item.state === "auto_approved");
-  const due = leavesAtOnce ? (holdUntilMs(item) ?? 0) : windowEndMs(runtime, item, now);
+  const due = leavesAtOnce ? (holdUntilMs(item) ?? 0) : windowEndMs(runtime, item);
   return Date.parse(now) >= due;
 }

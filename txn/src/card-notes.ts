@@ -55,5 +55,6 @@ function chainOf({ payload }: ApprovalItem): JsonObject {
 }
 
 function withChain({ payload }: ApprovalItem, revise_chain: JsonObject): JsonValue {
-  return { ...recordOf(payload), revise_chain };
+  const record = recordOf(payload ?? {});
+  return record ? { ...record, revise_chain } : payload;
 }

@@ -7,6 +7,7 @@ import {
   type ExecutionSnapshot,
 } from "@plenvaro/contracts";
 import { aboutChange } from "./announcing.ts";
+import { holdsLock, targetBusy } from "./apply-queue.ts";
 import { attemptFacts, recordApply } from "./apply-record.ts";
 import { answerOf, attempt } from "./attempt.ts";
 import { isDue } from "./card-lifetime.ts";
@@ -38,7 +39,7 @@ export async function executeChange(
   }
   if (item && !isDue(runtime, item, options)) return change;
   const refusal = await refusalOf(runtime, change, item);
-  const started = start(runtime, change_id);
+  const started = start(runtime, change, fencing_token);
   if (!started) return requireChange(runtime, change_id);
 
   const book = (result: ExecutionResult): Promise<ChangeRecord> =>
@@ -80,12 +81,13 @@ export function finishChange(
 ): Promise<ChangeRecord> {
   return runtime.commit((announce) => {
     const change = requireChange(runtime, change_id);
-    const isOurs =
-      change.status === "applying" && runtime.store.applyLockOf(applyKeyOf(change))?.token === fencing_token;
-    const isAnswer = change.status === "unknown" && fencing_token === undefined;
+    const isAwaited =
+      fencing_token === undefined
+        ? change.status === "unknown"
+        : change.status === "applying" && holdsLock(runtime, applyKeyOf(change), fencing_token);
     // What was done was done, even if it has been given up or is to be tried again by now.
     const isNews = result.status === "ok" && change.status !== "applied";
-    if (isOurs || isAnswer || isNews) bookChange(runtime, announce, change, result);
+    if (isAwaited || isNews) bookChange(runtime, announce, change, result);
     return requireChange(runtime, change_id);
   });
 }
@@ -109,7 +111,7 @@ export function bookChange(
     payload: { execution_id: execution_id ?? null },
   });
   const item = change.approval && runtime.store.getApproval(change.approval.item_id);
-  if (item && item.state !== "withdrawn") {
+  if (item && (item.state !== "withdrawn" || result.status === "ok")) {
     const { at, by_executor, idempotency_key } = facts;
     recordApply(runtime, announce, item, { at, by_executor, idempotency_key }, result);
   }
@@ -133,15 +135,19 @@ async function refusalOf(
     : undefined;
 }
 
-/** Nothing when the approval was taken back in the last moment. */
-function start(runtime: TxnRuntime, change_id: string): ChangeRecord | undefined {
+/** Nothing when the approval that was examined has been taken back meanwhile, even if another stands in its place. */
+function start(runtime: TxnRuntime, examined: ChangeRecord, fencing_token: number): ChangeRecord | undefined {
   return runtime.tx(() => {
-    const change = requireChange(runtime, change_id);
-    if (!isApprovedChange(change)) return undefined;
+    const change = requireChange(runtime, examined.id);
+    const isSame =
+      change.approval?.at === examined.approval?.at &&
+      change.execution_snapshot?.hash === examined.execution_snapshot?.hash;
+    if (!isApprovedChange(change) || !isSame) return undefined;
+    if (!holdsLock(runtime, applyKeyOf(change), fencing_token)) throw targetBusy(runtime, applyKeyOf(change));
     const started: ChangeRecord = {
       ...change,
       status: "applying",
-      apply: attemptFacts(runtime, change_id),
+      apply: attemptFacts(runtime, change.id),
       updated_at: runtime.now(),
     };
     runtime.store.putChange(started);

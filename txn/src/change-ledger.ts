@@ -19,7 +19,7 @@ import type { ChangeFilter } from "./txn-store.ts";
 
 type ChangeIdentity = Pick<ChangeRecord, "workspace_id" | "target" | "kind" | "field">;
 
-export type ChangeLedger = ReturnType<typeof createChangeLedger>;
+export type ChangeLedgerImpl = ReturnType<typeof createChangeLedger>;
 
 /** The changes that wait for a decision, and what became of the others. */
 export function createChangeLedger(runtime: TxnRuntime) {
@@ -60,13 +60,13 @@ async function stage(runtime: TxnRuntime, input: ChangeInput): Promise<StageResu
 
 function changeOf(runtime: TxnRuntime, input: ChangeInput): ChangeRecord {
   const { mandate: _mandate, level: _level, provenance: _provenance, approval: _approval, ...members } = input;
-  const { record_version: _version, risk_class, ...change } = members;
+  const { record_version: _version, autonomy: _autonomy, risk_class, ...change } = members;
   const now = runtime.now();
   return {
     ...change,
     id: runtime.newId("chg"),
     status: "staged",
-    risk_class: risk_class ?? (input.money ? "high" : "low"),
+    risk_class: risk_class ?? (input.money ? "high" : "medium"),
     guardrail: { verdict: "allow" },
     reservation: reservationFor(runtime, input, now),
     created_at: now,
@@ -105,7 +105,7 @@ function cardOf(input: ChangeInput, change: ChangeRecord, record_version: string
       separation_of_duties,
     },
     priority: "queue",
-    context: { change_id: change.id, record_version, mandate_hash: mandateHash(input.mandate) },
+    context: { ...input.autonomy, change_id: change.id, record_version, mandate_hash: mandateHash(input.mandate) },
   };
 }
 

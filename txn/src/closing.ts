@@ -17,7 +17,7 @@ export async function withdraw(runtime: TxnRuntime, id: string, by: string): Pro
     if (!isOpenApproval(item)) {
       throw new TxnError("conflict", `状态 ${item.state} 不可撤回（已批准的只能反向变更）`);
     }
-    const withdrawn = close(runtime, announce, item, "withdrawn");
+    const withdrawn = close(runtime, announce, item, "withdrawn", runtime.now());
     announce("approval.withdrawn", { ...aboutCard(item), actor: personActor(by), payload: { by } });
     return withdrawn;
   });
@@ -30,7 +30,13 @@ export async function expire(runtime: TxnRuntime, at: string = runtime.now()): P
     if (expires_at === undefined) continue;
     if (!hasRealDeadline(kind, payload)) await retime(runtime, id, null);
     else if (Date.parse(expires_at) <= Date.parse(at)) {
-      const item = await expireWith(runtime, id, { expires_at });
+      const item = await runtime.commit((announce) => {
+        const current = runtime.store.getApproval(id);
+        // The card may have got more time while the sweep was telling of those before it.
+        return current?.expires_at === expires_at
+          ? expireOpen(runtime, announce, current, { expires_at }, at)
+          : undefined;
+      });
       if (item) expired.push(item);
     }
   }
@@ -39,7 +45,10 @@ export async function expire(runtime: TxnRuntime, at: string = runtime.now()): P
 
 /** Closes an open card before its time. */
 export async function expireNow(runtime: TxnRuntime, id: string, reason: string): Promise<ApprovalItem | undefined> {
-  return expireWith(runtime, id, { reason });
+  return runtime.commit((announce) => {
+    const item = runtime.store.getApproval(id);
+    return item && expireOpen(runtime, announce, item, { reason }, runtime.now());
+  });
 }
 
 /** Gives an open card another time to expire, or none. */
@@ -60,14 +69,17 @@ export async function retime(
   });
 }
 
-function expireWith(runtime: TxnRuntime, id: string, payload: JsonValue): Promise<ApprovalItem | undefined> {
-  return runtime.commit((announce) => {
-    const item = runtime.store.getApproval(id);
-    if (!item || !isOpenApproval(item)) return undefined;
-    const expired = close(runtime, announce, item, "expired");
-    announce("approval.expired", { ...aboutCard(item), actor: TXN_ACTOR, payload });
-    return expired;
-  });
+function expireOpen(
+  runtime: TxnRuntime,
+  announce: Announce,
+  item: ApprovalItem,
+  payload: JsonValue,
+  at: string,
+): ApprovalItem | undefined {
+  if (!isOpenApproval(item)) return undefined;
+  const expired = close(runtime, announce, item, "expired", at);
+  announce("approval.expired", { ...aboutCard(item), actor: TXN_ACTOR, payload });
+  return expired;
 }
 
 function close(
@@ -75,8 +87,9 @@ function close(
   announce: Announce,
   item: ApprovalItem,
   state: "withdrawn" | "expired",
+  at: string,
 ): ApprovalItem {
   runtime.store.revokeTokensFor(item.id);
   releaseLinkedChange(runtime, announce, item, state);
-  return updateCard(runtime, item, { state });
+  return updateCard(runtime, item, { state, updated_at: at });
 }

@@ -1,12 +1,12 @@
-import { createApprovalBus, type ApprovalBus } from "./approval-bus.ts";
-import { createChangeLedger, type ChangeLedger } from "./change-ledger.ts";
+import { createApprovalBus, type ApprovalBusImpl } from "./approval-bus.ts";
+import { createChangeLedger, type ChangeLedgerImpl } from "./change-ledger.ts";
 import { Executor } from "./executor.ts";
 import type { TxnOptions } from "./ports.ts";
 import { TxnRuntime } from "./runtime.ts";
 
 export interface Txn {
-  approvals: ApprovalBus;
-  ledger: ChangeLedger;
+  approvals: ApprovalBusImpl;
+  ledger: ChangeLedgerImpl;
   executor: Executor;
   runtime: TxnRuntime;
 }

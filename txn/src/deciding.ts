@@ -16,7 +16,7 @@ import { messageOf } from "./attempt.ts";
 import { requireCard, updateCard } from "./cards.ts";
 import { putFreeingBudget } from "./changes.ts";
 import { deciderIsLegitimate } from "./escalation-trail.ts";
-import { snapshotOf } from "./execution-snapshot.ts";
+import { currentSnapshot } from "./execution-snapshot.ts";
 import { linkedChange, writeApprovedMarker } from "./linked-change.ts";
 import { wordingOf } from "./payload.ts";
 import { hasReadableHold } from "./precheck.ts";
@@ -44,8 +44,7 @@ export async function decide(runtime: TxnRuntime, id: string, by: string, input:
     const { action, via } = input;
     runtime.store.putToken({ ...token, used: { at, by, action } });
     const next = { ...item, state: STATE_AFTER[action], decision: decisionOf(item, by, at, input), outward_check };
-    const execution_snapshot = snapshotOf(runtime, next, runtime.store.getContext(id) ?? {});
-    const stored = updateCard(runtime, next, { execution_snapshot });
+    const stored = updateCard(runtime, next, { execution_snapshot: currentSnapshot(runtime, next) });
     const payload = { approval_id: id, action, via, revision: item.revision };
     announce("approval.decided", { ...aboutCard(item), actor: personActor(by), payload });
 

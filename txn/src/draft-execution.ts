@@ -1,11 +1,11 @@
-import { isApprovedApproval, isOpenApproval, type ApprovalItem, type ExecutionResult } from "@plenvaro/contracts";
+import { isApprovedApproval, type ApprovalItem, type ExecutionResult } from "@plenvaro/contracts";
+import { holdsLock, targetBusy } from "./apply-queue.ts";
 import { attemptFacts, recordApply } from "./apply-record.ts";
 import { attempt } from "./attempt.ts";
 import { isDue } from "./card-lifetime.ts";
 import { requireCard, updateCard } from "./cards.ts";
-import { draftKeyOf, isApprovedChange } from "./changes.ts";
-import { CHANGED_SINCE_APPROVAL, finalPayload, isAsApproved } from "./execution-snapshot.ts";
-import { isManualSendDraft, recordOf } from "./payload.ts";
+import { draftKeyOf, isApprovedChange, isWaitingChange } from "./changes.ts";
+import { CHANGED_SINCE_APPROVAL, currentSnapshot, termOf } from "./execution-snapshot.ts";
 import type { ApplyOptions } from "./ports.ts";
 import type { TxnRuntime } from "./runtime.ts";
 
@@ -23,7 +23,7 @@ export async function executeDraft(
   if (!isApprovedApproval(item) || !isDue(runtime, item, options)) return item;
   const children = await applyChildren(runtime, item, applyChange);
   if (children === "waiting") return requireCard(runtime, id);
-  const started = start(runtime, id);
+  const started = start(runtime, item, fencing_token);
   if (!started) return requireCard(runtime, id);
   const book = (result: ExecutionResult): Promise<ApprovalItem> => finishDraft(runtime, id, result, fencing_token);
   const settled = children === "applied" ? resultWithoutSending(runtime, started) : children;
@@ -35,8 +35,10 @@ export async function executeDraft(
 
 /** What is to be booked for a draft that may not be sent, or that a person sends. */
 function resultWithoutSending(runtime: TxnRuntime, item: ApprovalItem): ExecutionResult | undefined {
-  if (!isAsApproved(runtime, item)) return { status: "failed", error: { message: CHANGED_SINCE_APPROVAL } };
-  if (!isManualSendDraft(finalPayload(item))) return undefined;
+  if (currentSnapshot(runtime, item).hash !== item.execution_snapshot.hash) {
+    return { status: "failed", error: { message: CHANGED_SINCE_APPROVAL } };
+  }
+  if (termOf(item, "manual_send") !== true) return undefined;
   return { status: "ok", outcome_ref: { type: "manual_send", id: item.id } };
 }
 
@@ -49,9 +51,9 @@ function finishDraft(
 ): Promise<ApprovalItem> {
   return runtime.commit((announce) => {
     const item = requireCard(runtime, id);
-    const isOurs = item.state === "applying" && runtime.store.applyLockOf(draftKeyOf(item))?.token === fencing_token;
+    const isOurs = item.state === "applying" && holdsLock(runtime, draftKeyOf(item), fencing_token);
     // What was sent was sent, even if it has been given up or is to be tried again by now.
-    const isNews = result.status === "ok" && item.state !== "applied" && item.state !== "withdrawn";
+    const isNews = result.status === "ok" && item.state !== "applied";
     if (!isOurs && !isNews) return item;
     return recordApply(runtime, announce, item, attemptFacts(runtime, id), result);
   });
@@ -63,24 +65,29 @@ async function applyChildren(
   item: ApprovalItem,
   applyChange: ApplyChange,
 ): Promise<"applied" | "waiting" | ExecutionResult> {
-  const ids = recordOf(finalPayload(item))?.child_change_ids;
+  const ids = termOf(item, "child_change_ids");
   for (const id of Array.isArray(ids) ? ids.map(String) : []) {
     const before = runtime.store.getChange(id);
-    if (before && isApprovedChange(before)) await applyChange(id);
+    const card = runtime.store.getApproval(before?.approval_item_id ?? "");
+    if (before && card && isApprovedChange(before) && !runtime.opts.timedElsewhere?.(card)) await applyChange(id);
     const child = runtime.store.getChange(id);
     if (child?.status === "applied") continue;
-    const card = child?.approval_item_id === undefined ? undefined : runtime.store.getApproval(child.approval_item_id);
-    const canStillBe = card && (isOpenApproval(card) || isApprovedApproval(card) || card.state === "deferred");
-    if (canStillBe || child?.status === "applying") return "waiting";
+    // The change of a rejected card stays staged, in case the card is opened again.
+    const canStillBe = child && (isWaitingChange(child) || child.status === "applying") && card?.state !== "rejected";
+    if (canStillBe) return "waiting";
     return { status: "failed", error: { message: `回复里说到的改动没有施行，所以没有发出去：${id}` } };
   }
   return "applied";
 }
 
-/** Nothing when the approval was taken back in the last moment. */
-function start(runtime: TxnRuntime, id: string): ApprovalItem | undefined {
+/** Nothing when the approval that was found due has been taken back meanwhile, even if another stands in its place. */
+function start(runtime: TxnRuntime, due: ApprovalItem, fencing_token: number): ApprovalItem | undefined {
   return runtime.tx(() => {
-    const item = requireCard(runtime, id);
-    return isApprovedApproval(item) ? updateCard(runtime, item, { state: "applying" }) : undefined;
+    const item = requireCard(runtime, due.id);
+    const isSame =
+      item.decision?.at === due.decision?.at && item.execution_snapshot.hash === due.execution_snapshot.hash;
+    if (!isApprovedApproval(item) || !isSame) return undefined;
+    if (!holdsLock(runtime, draftKeyOf(item), fencing_token)) throw targetBusy(runtime, draftKeyOf(item));
+    return updateCard(runtime, item, { state: "applying" });
   });
 }

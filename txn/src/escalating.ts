@@ -8,7 +8,7 @@ import {
 import { aboutCard, TXN_ACTOR } from "./announcing.ts";
 import { businessHoursBetween, hoursBetween } from "./business-hours.ts";
 import { appendEscalationStep, escalationTierHeldBy } from "./escalation-trail.ts";
-import { snapshotOf } from "./execution-snapshot.ts";
+import { currentSnapshot } from "./execution-snapshot.ts";
 import { deliver, route } from "./routing.ts";
 import type { TxnRuntime } from "./runtime.ts";
 
@@ -91,7 +91,7 @@ export async function reroute(
         ],
       },
     };
-    moved.execution_snapshot = snapshotOf(runtime, moved, runtime.store.getContext(id) ?? {});
+    moved.execution_snapshot = currentSnapshot(runtime, moved);
     announce("approval.rerouted", { ...aboutCard(item), actor: TXN_ACTOR, payload: { from, to, reason } });
     return route(runtime, announce, moved);
   });

@@ -23,8 +23,18 @@ export function finalPayload({ decision, payload }: Pick<ApprovalItem, "decision
   return decision?.action === "approve_edited" ? (decision.edited_payload ?? payload) : payload;
 }
 
+/** What the card says of when and how it is to be applied. An edit that is silent on a term leaves it as it was. */
+export function termOf(
+  item: Pick<ApprovalItem, "decision" | "payload">,
+  term: "hold_until" | "manual_send" | "child_change_ids",
+): JsonValue | undefined {
+  const edited = recordOf(finalPayload(item))?.[term];
+  return edited === undefined ? recordOf(item.payload)?.[term] : edited;
+}
+
 export function snapshotPayload(payload: JsonValue): JsonValue {
-  const record = recordOf(payload);
+  // A card without a payload can get notes too.
+  const record = recordOf(payload ?? {});
   if (!record) return payload;
   return Object.fromEntries(Object.entries(record).filter(([name]) => !NOTES_ON_PAYLOAD.includes(name))) as JsonObject;
 }
@@ -61,10 +71,9 @@ export function snapshotOf(
 /** Why something is not applied whose snapshot no longer fits. */
 export const CHANGED_SINCE_APPROVAL = "批准之后，目标、授权或内容变了，没有施行。要做就重新出一张卡。";
 
-/** Whether the card still says what its snapshot was frozen with. */
-export function isAsApproved(runtime: TxnRuntime, item: ApprovalItem): boolean {
-  const { hash: approved, ...components } = item.execution_snapshot;
-  return runtime.snapshot({ ...components, final_payload: snapshotPayload(finalPayload(item)) }).hash === approved;
+/** The snapshot of a stored card as it stands now. */
+export function currentSnapshot(runtime: TxnRuntime, item: ApprovalItem): ExecutionSnapshot {
+  return snapshotOf(runtime, item, runtime.store.getContext(item.id) ?? {});
 }
 
 export function provenanceOf(context: CreationContext): SnapshotProvenance {

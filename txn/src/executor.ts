@@ -14,7 +14,7 @@ import { attemptFacts, recordApply } from "./apply-record.ts";
 import { messageOf } from "./attempt.ts";
 import { isDue } from "./card-lifetime.ts";
 import { EXECUTABLE_KINDS, requireCard } from "./cards.ts";
-import { executeChange, finishChange, snapshotOfChange } from "./change-execution.ts";
+import { bookChange, executeChange, finishChange, snapshotOfChange } from "./change-execution.ts";
 import { applyKeyOf, closeChange, draftKeyOf, isApprovedChange, requireChange } from "./changes.ts";
 import { executeDraft } from "./draft-execution.ts";
 import { endInterrupted } from "./interrupted.ts";
@@ -149,13 +149,16 @@ export class Executor {
     return this.runtime.commit((announce) => {
       const item = requireCard(this.runtime, item_id);
       if (!isApprovedApproval(item) && !(from_applying && item.state === "applying")) return undefined;
-      const change = linkedChange(this.runtime, item);
-      if (change?.status === "applying") this.runtime.store.putChange({ ...change, status: "unknown" });
-      else if (change && isApprovedChange(change)) closeChange(this.runtime, change, "failed");
       // What had begun may still have been done.
       const status = item.state === "applying" ? "unknown" : "failed";
       const result: ExecutionResult = { status, error: { message } };
-      return recordApply(this.runtime, announce, item, attemptFacts(this.runtime, change?.id ?? item_id), result);
+      const change = linkedChange(this.runtime, item);
+      const facts = attemptFacts(this.runtime, change?.id ?? item_id);
+      if (change?.status === "applying") bookChange(this.runtime, announce, change, result);
+      else if (change && isApprovedChange(change))
+        bookChange(this.runtime, announce, { ...change, apply: facts }, result);
+      else recordApply(this.runtime, announce, item, facts, result);
+      return requireCard(this.runtime, item_id);
     });
   }
 

@@ -1,9 +1,11 @@
+export { migrate, schemaVersion } from "@plenvaro/core";
 export type { ApplyLock, ApplyLockRequest } from "./apply-locks.ts";
 export * from "./apply-timer.ts";
 export * from "./approval-bus.ts";
 export * from "./budget.ts";
 export * from "./business-hours.ts";
 export { holdUntilMs } from "./card-lifetime.ts";
+export { isKnownKind } from "./cards.ts";
 export * from "./change-ledger.ts";
 export * from "./create-txn.ts";
 export type { BatchResult } from "./deciding.ts";

@@ -13,7 +13,7 @@ export function linkedChange(runtime: TxnRuntime, item: ApprovalItem): ChangeRec
 /** Notes on the change which card decides it. */
 export function linkCard(runtime: TxnRuntime, item: ApprovalItem): void {
   const change = linkedChange(runtime, item);
-  if (change) runtime.store.putChange({ ...change, approval_item_id: item.id });
+  if (change?.status === "staged") runtime.store.putChange({ ...change, approval_item_id: item.id });
 }
 
 /** Lets the executor apply the change that an approved card stands for. */
@@ -36,7 +36,7 @@ export function writeApprovedMarker(
     guardrail: byMandate ? change.guardrail : { ...change.guardrail, approved_exception },
     approval: { item_id: item.id, by, at },
     execution_snapshot: item.execution_snapshot,
-    updated_at: at,
+    updated_at: item.updated_at,
   });
   runtime.store.markApproved(change.id);
   announce("change.approved", {

@@ -22,7 +22,8 @@ export const MIGRATIONS: Migration[] = [
 
       CREATE TABLE changes (
         id TEXT PRIMARY KEY, workspace_id TEXT NOT NULL, kind TEXT NOT NULL, run_id TEXT, assignment_id TEXT,
-        change_set_id TEXT, status TEXT NOT NULL, target_key TEXT NOT NULL, json TEXT NOT NULL);
+        change_set_id TEXT, status TEXT NOT NULL, target_key TEXT NOT NULL, created_ms INTEGER NOT NULL,
+        json TEXT NOT NULL);
       CREATE INDEX changes_status ON changes (status, workspace_id);
       CREATE INDEX changes_target ON changes (target_key, kind);
       CREATE TABLE change_approvals (change_id TEXT PRIMARY KEY);

@@ -1,4 +1,5 @@
 import { scrubInbound, type ApprovalInput, type JsonValue } from "@plenvaro/contracts";
+import { isKnownKind } from "./cards.ts";
 import { recordOf, wordingOf } from "./payload.ts";
 
 export interface Precheck {
@@ -19,7 +20,7 @@ export function scanSecrets(payload: JsonValue): string[] {
 }
 
 export function runPrecheck({ kind, payload }: Pick<ApprovalInput, "kind" | "payload">): Precheck {
-  if (kind !== "outbound_draft") return { precheck: {} };
+  if (kind !== "outbound_draft") return { precheck: isKnownKind(kind) ? {} : { kind: "review" } };
   const found = scanSecrets(payload);
   const precheck = {
     secrets: found.some((rule) => KEYS.includes(rule)) ? "block" : found.length > 0 ? "review" : "pass",

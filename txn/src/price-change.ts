@@ -16,7 +16,7 @@ export const COUNTED_STATUSES: readonly ChangeStatus[] = [
 export function pctOf({ before, after }: Pick<ChangeRecord, "before" | "after">): number {
   const [from, to] = [recordOf(before)?.price, recordOf(after)?.price];
   if (typeof from !== "number" || typeof to !== "number" || from === 0) return 0;
-  return (Math.abs(to - from) / Math.abs(from)) * 100;
+  return (Math.abs(to - from) * 100) / Math.abs(from);
 }
 
 /** Whether a percentage can say how far the price moves. It can't from 0, or for a price that is no number. */

@@ -6,12 +6,13 @@ import {
   type ApprovalItem,
   type ApprovalState,
 } from "@plenvaro/contracts";
-import { aboutCard, emitCreated } from "./announcing.ts";
+import { aboutCard, emitCreated, originOf } from "./announcing.ts";
 import { applyApproved } from "./applying.ts";
 import { autoApprovable } from "./auto-approval.ts";
 import { expiryOf } from "./card-lifetime.ts";
 import { provenanceOf, snapshotOf } from "./execution-snapshot.ts";
 import { linkCard, supersedeChange, writeApprovedMarker } from "./linked-change.ts";
+import { changeIdOf } from "./payload.ts";
 import { isBlocked, runPrecheck } from "./precheck.ts";
 import { normalizeCreateInput, payloadOfCard, type Proposal } from "./proposal.ts";
 import { updateRevision } from "./revising.ts";
@@ -57,7 +58,10 @@ function openCardLike({ store }: TxnRuntime, { workspace_id, dedupe_key }: Appro
 function mandateApproves(runtime: TxnRuntime, { input, precheck, outward }: Proposal): boolean {
   const change_id = input.context?.change_id;
   const change = change_id === undefined ? undefined : runtime.store.getChange(change_id);
-  return autoApprovable({ input, precheck, outward, change });
+  // Anything else has been before a person, or been applied, or isn't what this card would let through.
+  const isFresh =
+    change?.status === "staged" && change.approval_item_id === undefined && change.id === changeIdOf(input);
+  return autoApprovable({ input, precheck, outward, change: isFresh ? change : undefined });
 }
 
 function createCard(runtime: TxnRuntime, announce: Announce, proposal: Proposal, wanted: ApprovalState): ApprovalItem {
@@ -82,12 +86,13 @@ function approveByMandate(runtime: TxnRuntime, announce: Announce, item: Approva
     decision: { action: "approve", by: MANDATE_DECIDER, at: item.created_at, via: MANDATE_DECIDER },
   };
   runtime.store.putApproval(approved);
+  writeApprovedMarker(runtime, announce, approved, MANDATE_DECIDER, item.created_at);
   announce("approval.auto_approved", {
     ...aboutCard(item),
     actor: { kind: "system", id: MANDATE_DECIDER },
-    payload: { kind: item.kind, title: item.title },
+    correlation: originOf(item),
+    payload: { kind: item.kind, title: item.title, proposer: { ...item.proposer } },
   });
-  writeApprovedMarker(runtime, announce, approved, MANDATE_DECIDER, item.created_at);
   return approved;
 }
 

@@ -27,7 +27,8 @@ export function updateRevision(
   existing: ApprovalItem,
   { input, precheck, outward }: Proposal,
 ): ApprovalItem {
-  const { title, summary, payload, evidence, automation, context = {} } = input;
+  const { title, summary, payload, evidence, automation, proposer, context = {} } = input;
+  const keepsDutiesApart = input.routing.separation_of_duties || existing.routing.separation_of_duties;
   const content = {
     title,
     summary,
@@ -35,6 +36,8 @@ export function updateRevision(
     evidence: { ...evidence, precheck: precheck.precheck },
     automation: { ...existing.automation, ...automation, auto_approved: false, sampling: { selected: false } },
     outward_check: outward,
+    // Or somebody could approve their own proposal, by making it while another's card is open.
+    ...(keepsDutiesApart && { proposer, routing: { ...existing.routing, separation_of_duties: true } }),
   };
   return nextVersion(runtime, announce, existing, content, context);
 }
@@ -81,7 +84,7 @@ function nextVersion(
     revision: existing.revision + 1,
     state: "pending",
     decision: undefined,
-    routing: unescalated(existing.routing),
+    routing: unescalated(content.routing ?? existing.routing),
   };
   if (context) {
     next.execution_snapshot = snapshotOf(runtime, next, context);

@@ -76,6 +76,7 @@ export class SqliteTxnStore {
       change_set_id: change.change_set_id,
       status: change.status,
       target_key: referenceKey(change.target),
+      created_ms: Date.parse(change.created_at),
     }));
     this.locks = new ApplyLocks(this.store);
     this.untold = new UntoldEvents(this.store);
@@ -187,9 +188,21 @@ export class SqliteTxnStore {
   }
 
   /** In the order in which the changes were first stored. */
-  listChanges({ target, since, ...filter }: ChangeFilter = {}): ChangeRecord[] {
-    const found = this.changes.list({ ...filter, ...(target && { target_key: referenceKey(target) }) });
-    return since === undefined ? found : found.filter(({ created_at }) => Date.parse(created_at) >= Date.parse(since));
+  listChanges(filter: ChangeFilter = {}): ChangeRecord[] {
+    const { status, target, since } = filter;
+    const conditions: [sql: string, value: string | number | undefined][] = [
+      ["workspace_id = ?", filter.workspace_id],
+      ["kind = ?", filter.kind],
+      ["run_id = ?", filter.run_id],
+      ["assignment_id = ?", filter.assignment_id],
+      ["change_set_id = ?", filter.change_set_id],
+      ["status IN (SELECT value FROM json_each(?))", status && JSON.stringify(status)],
+      ["target_key = ?", target && referenceKey(target)],
+      ["created_ms >= ?", since === undefined ? undefined : Date.parse(since)],
+    ];
+    const given = conditions.flatMap(([sql, value]) => (value === undefined ? [] : [{ sql, value }]));
+    const condition = given.map(({ sql }) => sql).join(" AND ") || "TRUE";
+    return this.changes.select(condition, ...given.map(({ value }) => value));
   }
 
   /** The proof that a change was approved: its own status could have been written by anybody. */
@@ -246,6 +259,10 @@ export class SqliteTxnStore {
     }
     return statement as SyncStatement<Row>;
   }
+}
+
+export function createSqliteTxnStore(options: StoreOptions = {}): SqliteTxnStore {
+  return new SqliteTxnStore(options);
 }
 
 /** The twin: the same store, in memory. */

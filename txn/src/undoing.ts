@@ -3,7 +3,7 @@ import { aboutCard, personActor } from "./announcing.ts";
 import { expiryOf, windowEndMs } from "./card-lifetime.ts";
 import { isExecutable, updateCard } from "./cards.ts";
 import { isApprovedChange, isWaitingChange, putHoldingBudget } from "./changes.ts";
-import { snapshotOf } from "./execution-snapshot.ts";
+import { currentSnapshot } from "./execution-snapshot.ts";
 import { afterOn, linkedChange } from "./linked-change.ts";
 import { route } from "./routing.ts";
 import type { Announce, TxnRuntime } from "./runtime.ts";
@@ -19,9 +19,8 @@ export function unapproveUntil(runtime: TxnRuntime, item: ApprovalItem): string 
   }
   const change = linkedChange(runtime, item);
   if (change && !isApprovedChange(change)) return undefined;
-  const now = runtime.now();
-  const end = windowEndMs(runtime, item, now);
-  return Date.parse(now) < end ? new Date(end).toISOString() : undefined;
+  const end = windowEndMs(runtime, item);
+  return Date.parse(runtime.now()) < end ? new Date(end).toISOString() : undefined;
 }
 
 /** How a person can take a decision back, if it is theirs. */
@@ -115,7 +114,7 @@ function askAgain(runtime: TxnRuntime, announce: Announce, item: ApprovalItem): 
     // The next sweep would close it before anybody could look at it.
     expires_at: isOverdue ? expiryOf(runtime, { ...item, created_at: now }) : item.expires_at,
   };
-  open.execution_snapshot = snapshotOf(runtime, open, runtime.store.getContext(item.id) ?? {});
+  open.execution_snapshot = currentSnapshot(runtime, open);
   const change = linkedChange(runtime, open);
   if (change && isWaitingChange(change)) stageAgain(runtime, open, change);
   return route(runtime, announce, open);

@@ -81,6 +81,10 @@ test("a decision is told, and who proposed can't approve where duties are kept a
   );
   await assert.rejects(house.decide(own, "ada"), { message: "状态 rejected 不可决定" });
   assert.ok(house.runtime.store.eventIdsOf(own.id).includes(event?.id ?? ""));
+
+  const agents = await house.approvals.create(draft({ dedupe_key: "dk" }));
+  await house.approvals.create(draft({ dedupe_key: "dk", routing, proposer: { kind: "person", id: "ada" } }));
+  await assert.rejects(house.decide(agents, "ada"), { code: "forbidden" }, "nor as a new version of another's card");
 });
 
 test("a text with known faults leaves only mended or accepted", async () => {

@@ -3,9 +3,9 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test, type TestContext } from "node:test";
-import type { ExecutionResult, JsonValue } from "@plenvaro/contracts";
+import type { ApprovalItem, ExecutionResult, JsonValue } from "@plenvaro/contracts";
 import { applyRegularly, mandateHash, SqliteTxnStore } from "../src/index.ts";
-import { draft, MANDATE, openHouse, priceChange, staged, typesOf } from "./house.ts";
+import { draft, MANDATE, openHouse, priceChange, staged, typesOf, type House } from "./house.ts";
 
 function temporaryStore(t: TestContext): string {
   const directory = mkdtempSync(join(tmpdir(), "plenvaro-txn-"));
@@ -46,6 +46,8 @@ test("a clock that is set back doesn't hold up what was approved", async () => {
   const house = openHouse();
   const item = await house.approvals.create(draft());
   await house.decide(item, "ada");
+  await house.executor.applyDue("2026-03-02T09:00:00.000Z");
+  assert.equal(house.sent.length, 0, "a pass that began long before is no such clock");
   house.clock.advance(-8 * 3_600_000);
   await house.executor.applyDue();
   assert.equal(house.approvals.get(item.id)?.state, "applied");
@@ -100,13 +102,75 @@ test("a change is not applied once its target, its mandate or its card differ fr
 });
 
 test("a draft that differs from what was approved doesn't leave", async () => {
-  const house = openHouse();
-  const { approvals, runtime, executor } = house;
-  const item = await approvals.create(draft());
-  const approved = await house.decide(item, "ada");
-  runtime.store.putApproval({ ...approved, payload: { body: "Something else" } });
-  assert.equal((await executor.applyApproval(item.id, { skip_cancel_window: true })).state, "apply_failed");
-  assert.equal(house.sent.length, 0);
+  const cases: [string, (runtime: House["runtime"], item: ApprovalItem) => void][] = [
+    ["text", ({ store }, item) => store.putApproval({ ...item, payload: { body: "Something else" } })],
+    ["target", ({ store }, item) => store.putApproval({ ...item, subject: { object: { type: "thread", id: "x" } } })],
+    ["attachments", ({ store }, { id }) => store.putContext(id, { attachments: ["payroll.xlsx"] })],
+    ["executor", ({ policy }) => (policy.executor_version = "2")],
+  ];
+  for (const [name, alter] of cases) {
+    const house = openHouse();
+    const item = await house.approvals.create(draft());
+    alter(house.runtime, await house.decide(item, "ada"));
+    const ended = await house.executor.applyApproval(item.id, { skip_cancel_window: true });
+    assert.deepEqual([ended.state, house.sent.length], ["apply_failed", 0], name);
+  }
+});
+
+test("an edit changes when and how a draft leaves only where it says so", async () => {
+  const hold_until = "2026-03-02T12:00:00.000Z";
+  const cases: [terms: object, edit: object, state: string, sent: number][] = [
+    [{ manual_send: true }, {}, "applied", 0],
+    [{ hold_until }, {}, "approved_edited", 0],
+    [{ child_change_ids: ["chg_gone"] }, {}, "apply_failed", 0],
+    [{ hold_until }, { hold_until: null }, "applied", 1],
+    [{}, { hold_until }, "approved_edited", 0],
+  ];
+  for (const [terms, edit, state, sent] of cases) {
+    const house = openHouse();
+    const item = await house.approvals.create(draft({ payload: { body: "Helo", ...terms } }));
+    await house.decide(item, "ada", { action: "approve_edited", edited_payload: { body: "Hello", ...edit } });
+    const ended = await house.executor.applyApproval(item.id, { skip_cancel_window: true });
+    assert.deepEqual([ended.state, house.sent.length], [state, sent], JSON.stringify([terms, edit]));
+  }
+});
+
+test("an approval that is given anew while the first is being checked waits its own time", async () => {
+  const hold_until = "2026-03-02T12:00:00.000Z";
+  for (const kind of ["staged_change", "outbound_draft"]) {
+    let meanwhile = async (): Promise<void> => undefined;
+    const house = openHouse({
+      async currentOf() {
+        await meanwhile();
+        return { mandate_hash: mandateHash(MANDATE) };
+      },
+    });
+    const { change, approval } = await staged(house);
+    const reply = await house.approvals.create(draft({ payload: { body: "Done!", child_change_ids: [change.id] } }));
+    for (const card of [approval, reply]) await house.decide(card, "ada");
+    const item = kind === "staged_change" ? approval : reply;
+    meanwhile = async () => {
+      await house.approvals.unapprove(item.id, "ada", { reason: "not now" });
+      const edited_payload = { ...(item.payload as object), hold_until };
+      await house.decide(item, "ada", { action: "approve_edited", edited_payload });
+    };
+    const ended = await house.executor.applyApproval(item.id, { skip_cancel_window: true });
+    assert.equal(ended.state, "approved_edited", kind);
+  }
+});
+
+test("who has lost the target while it was being looked at doesn't begin", async () => {
+  let meanwhile = (): unknown => undefined;
+  const house = openHouse({ currentOf: () => (meanwhile(), { mandate_hash: mandateHash(MANDATE) }) });
+  const { change, approval } = await staged(house);
+  await house.decide(approval, "ada");
+  meanwhile = () => {
+    house.clock.advance(120_000);
+    const request = { key: "variant:v1|set_price", holder: "another", now: house.clock.now(), leaseMs: 120_000 };
+    house.runtime.store.acquireApplyLock(request);
+  };
+  await assert.rejects(house.executor.apply(change.id, { skip_cancel_window: true }), { code: "conflict" });
+  assert.deepEqual([house.ledger.get(change.id)?.status, house.carriedOut.length], ["approved", 0]);
 });
 
 test("a change is applied as it was edited, and only with the marker of an approval", async () => {
@@ -210,6 +274,7 @@ test("what never answers doesn't keep its target, and a late answer still counts
       ["applied", "ok"],
     ],
   );
+  await house.approvals.abandonApply(slow.id, "ada", "it never left");
   open({ status: "ok" });
   await booked;
   assert.equal(house.approvals.get(slow.id)?.state, "applied");
@@ -289,6 +354,22 @@ test("an outcome that nobody knows waits for a person, and a failure can be trie
   await assert.rejects(house.approvals.retryApply(approval.id, "ada"), { message: "状态 applied 不可重试施行" });
 });
 
+test("a change that can't be checked fails with its card, and both say so", async () => {
+  let isReachable = true;
+  const house = openHouse({
+    currentOf: () => (isReachable ? { mandate_hash: mandateHash(MANDATE) } : Promise.reject(new Error("no shop"))),
+  });
+  const { change, approval } = await staged(house);
+  await house.decide(approval, "ada");
+  isReachable = false;
+  house.clock.advance(30_000);
+  const [failed] = await house.executor.applyDue();
+  assert.deepEqual([failed?.apply?.attempts[0]?.error, house.ledger.get(change.id)?.status], ["no shop", "failed"]);
+  assert.deepEqual(typesOf(house.events).slice(-2), ["change.failed", "approval.apply_failed"]);
+  isReachable = true;
+  assert.equal((await house.approvals.retryApply(approval.id, "ada")).state, "applied");
+});
+
 test("an approved change can be cancelled inside its window only", async () => {
   for (const [waitMs, isOpen] of [
     [29_000, true],
@@ -321,16 +402,22 @@ test("a reply that tells of changes waits for them, and fails with them", async 
   await house.executor.applyDue();
   assert.deepEqual([house.carriedOut.length, house.sent.length], [1, 1]);
 
-  const refused = await staged(house, { target: { type: "variant", id: "v2" } });
-  const promise = await house.approvals.create(
-    draft({ payload: { body: "Done!", child_change_ids: [refused.change.id] } }),
-  );
-  await house.decide(promise, "ada");
-  await house.decide(refused.approval, "ada", { action: "reject" });
-  house.clock.advance(30_000);
-  await house.executor.applyDue();
-  assert.equal(house.approvals.get(promise.id)?.state, "apply_failed");
-  assert.equal(house.sent.length, 1);
+  const cases: [string, (house: House, card: ApprovalItem) => Promise<unknown>, string][] = [
+    ["rejected", (other, card) => other.decide(card, "ada", { action: "reject" }), "apply_failed"],
+    ["proposed anew", (other) => staged(other, { after: { price: 120 } }), "apply_failed"],
+    ["timed by somebody else", (other, card) => other.decide(card, "ada"), "approved"],
+  ];
+  for (const [name, befall, state] of cases) {
+    const other = openHouse({ timedElsewhere: ({ kind }) => kind === "staged_change" });
+    const child = await staged(other);
+    const payload = { body: "Done!", child_change_ids: [child.change.id] };
+    const promise = await other.approvals.create(draft({ payload }));
+    await other.decide(promise, "ada");
+    await befall(other, child.approval);
+    other.clock.advance(30_000);
+    await other.executor.applyDue();
+    assert.deepEqual([other.approvals.get(promise.id)?.state, other.sent, other.carriedOut], [state, [], []], name);
+  }
 });
 
 test("the changes of one target add up, and can't pass their limit unseen", async () => {
@@ -362,15 +449,26 @@ test("the changes of one target add up, and can't pass their limit unseen", asyn
   await house.decide(over.approval, "ada");
   const accepted = await house.executor.apply(over.change.id, { skip_cancel_window: true });
   assert.deepEqual([accepted.status, accepted.guardrail.approved_exception], ["applied", true]);
+
+  house.clock.advance(7 * 86_400_000);
+  assert.equal(house.ledger.cumulativePct(priceChange(), house.clock.now()), 30);
+  house.clock.advance(1);
+  const modest = await staged(house, { mandate });
+  const edited_payload = { ...(modest.approval.payload as object), after: { price: 130 } };
+  await house.decide(modest.approval, "ada", { action: "approve_edited", edited_payload });
+  const grown = await house.executor.applyApproval(modest.approval.id, { skip_cancel_window: true });
+  assert.match(grown.apply?.attempts[0]?.error ?? "", /累计变动 30%，超过上限 25%/);
 });
 
-test("what is due is applied without anybody asking, until that is ended", async () => {
+test("what is due is applied without anybody asking, until that is ended", async (t) => {
+  t.mock.timers.enable({ apis: ["setInterval"] });
   const { promise: applied, resolve } = Promise.withResolvers<void>();
   const house = openHouse({ eventSink: ({ type }) => type === "approval.applied" && resolve() });
   const item = await house.approvals.create(draft());
-  const end = applyRegularly(house.executor, assert.ifError, 1);
+  const end = applyRegularly(house.executor, assert.ifError);
   await house.decide(item, "ada");
   house.clock.advance(30_000);
+  t.mock.timers.tick(5_000);
   await applied;
   await end();
   assert.equal(house.sent.length, 1);

@@ -88,6 +88,7 @@ export function priceChange(over: Partial<ChangeInput> = {}): ChangeInput {
     target: { type: "variant", id: "v1" },
     before: { price: 100 },
     after: { price: 110 },
+    risk_class: "low",
     created_by: { kind: "agent", id: "agent_1" },
     mandate: MANDATE,
     level: "L1",

@@ -51,6 +51,11 @@ test("the mandate approves drafts that were found sound, and no others", async (
     assert.equal(house.sent.length, isApproved ? 1 : 0, name);
     assert.equal(house.approvals.undoable(item.id, "mandate"), undefined);
   }
+  const traced = openHouse();
+  const evidence = { ...draft().evidence, run_id: "run_1" };
+  await traced.approvals.create(draft({ automation: automation(), context: CONFIDENT, evidence }));
+  assert.deepEqual(typesOf(traced.events), ["approval.auto_approved", "approval.applied"]);
+  assert.equal(traced.events[0]?.correlation.run_id, "run_1");
   const flagged = openHouse({ outward: { check: () => ({ status: "flagged", hits: [] }), recheck: () => undefined } });
   assert.equal(
     (await flagged.approvals.create(draft({ automation: automation(), context: CONFIDENT }))).state,
@@ -67,7 +72,15 @@ test("the mandate approves changes of low risk that stay inside it", async () =>
     ["low risk", { level: "L2" }, "auto_approved", []],
     ["level 1", { level: "L1" }, "pending", []],
     ["medium risk", { level: "L2", risk_class: "medium" }, "pending", []],
-    ["money", { level: "L3", money }, "pending", []],
+    ["a tag that may", { level: "L2", autonomy: { autonomy_tag: TAG, autonomy_gate: GATE } }, "auto_approved", []],
+    [
+      "a tag that may not",
+      { level: "L2", autonomy: { autonomy_tag: TAG, autonomy_gate: { ...GATE, auto_approved: false } } },
+      "pending",
+      [],
+    ],
+    ["no risk class", { level: "L3", risk_class: undefined }, "pending", []],
+    ["money", { level: "L3", risk_class: undefined, money }, "pending", []],
     ["too great a step", { level: "L3", mandate: { caps: { max_change_pct: 5 } } }, "pending", ["max_change_pct"]],
     [
       "a step that can't be measured",
@@ -101,6 +114,27 @@ test("the mandate approves changes of low risk that stay inside it", async () =>
   }
 });
 
+test("the mandate approves no change that has a card already", async () => {
+  const house = openHouse();
+  const { change, approval } = await staged(house, { level: "L2" });
+  await house.executor.apply(change.id, { skip_cancel_window: true });
+  const risky = await staged(house, { risk_class: "high" });
+  const refused = await staged(house, { field: "compare_at" });
+  await house.decide(refused.approval, "ada", { action: "reject" });
+  for (const [payload, change_id] of [
+    [approval.payload, change.id],
+    [risky.approval.payload, change.id],
+    [refused.approval.payload, refused.change.id],
+  ] as const) {
+    const copy = draft({ kind: "staged_change", payload, automation: automation(), context: { change_id } });
+    assert.equal((await house.approvals.create(copy)).state, "pending");
+  }
+  assert.deepEqual(
+    house.ledger.list({}).map(({ status }) => status),
+    ["applied", "staged", "staged"],
+  );
+});
+
 test("a proposal that fails its checks is kept from everybody", async () => {
   for (const payload of [
     { body: "Use sk_live_abcdefghijklmnop1234" },
@@ -119,8 +153,9 @@ test("the same proposal again is a new version of its open card", async () => {
   const checks: OutwardCheck[] = [
     { status: "clean", hits: [] },
     { status: "flagged", hits: [] },
+    { status: "clean", hits: [] },
   ];
-  const house = openHouse({ outward: { check: () => checks.shift(), recheck: () => undefined } });
+  const house = openHouse({ outward: { check: () => checks.shift(), recheck: () => checks.shift() } });
   const first = await house.approvals.create(draft({ dedupe_key: "dk" }));
   await house.approvals.claim(first.id, "ada");
   const second = await house.approvals.create(draft({ dedupe_key: "dk", title: "A better answer" }));
@@ -139,6 +174,7 @@ test("the same proposal again is a new version of its open card", async () => {
     house.runtime.store.revisionsOf(first.id).map(({ title }) => title),
     ["An answer"],
   );
+  assert.equal((await house.approvals.amend(first.id, { payload: { body: "Anew" } }))?.outward_check?.status, "clean");
 
   await house.approvals.withdraw(first.id, "ada");
   assert.notEqual((await house.approvals.create(draft({ dedupe_key: "dk" }))).id, first.id);

@@ -61,6 +61,24 @@ test("a card that nobody decides expires at its time, if it can expire at all", 
   });
 });
 
+test("a card that gets more time while others expire stays open", async () => {
+  let extending: Promise<unknown> | undefined;
+  const house = openHouse({
+    eventSink({ type }) {
+      if (type === "approval.expired") extending ??= house.approvals.retime(second.id, null);
+    },
+  });
+  const first = await house.approvals.create(draft());
+  const second = await house.approvals.create(draft());
+  const at = "2026-04-01T00:00:00.000Z";
+  const expired = await house.approvals.expire(at);
+  await extending;
+  assert.deepEqual(
+    expired.map(({ id, updated_at }) => [id, updated_at]),
+    [[first.id, at]],
+  );
+});
+
 test("a card that waits too long goes to the next tier as well", async () => {
   const house = openHouse();
   const { approvals, clock } = house;
@@ -157,4 +175,9 @@ test("notes on a card ask for no new decision", async () => {
   });
   assert.deepEqual([noted?.links.supersedes, approvals.get(old.id)?.links.superseded_by], [old.id, next.id]);
   assert.equal((await house.decide(next, "ada")).execution_snapshot.hash, next.execution_snapshot.hash);
+
+  const plain = await approvals.create(draft({ payload: "Just words" }));
+  approvals.linkSuperseded(old.id, plain.id);
+  approvals.setReviseNotes(plain.id, ["n1"]);
+  assert.equal(approvals.get(plain.id)?.payload, "Just words");
 });

@@ -20,30 +20,8 @@ const event: EventInput = {
 };
 
 export const measures: Measure[] = [
-  {
-    name: "appending an event, against inserting its row",
-    limit: 1.5,
-    prepare() {
-      const directory = mkdtempSync(join(tmpdir(), "plenvaro-bench-"));
-      const log = new SqliteEventLog({ dbPath: join(directory, "log.db") });
-      const barePath = join(directory, "bare.db");
-      new SqliteEventLog({ dbPath: barePath }).close();
-      const bare = openSqliteDriver({ path: barePath });
-      const row = rowOf(event);
-      const places = EVENT_COLUMNS.map(() => "?").join(", ");
-      const insert = bare.database.prepare(`INSERT INTO events VALUES (${places})`);
-      let count = 0;
-      return {
-        floor: () => times(APPENDS, () => insert.run(String((count += 1)).padStart(26, "0"), ...row)),
-        work: () => times(APPENDS, () => log.append(event)),
-        end() {
-          log.close();
-          bare.closeSync();
-          rmSync(directory, { recursive: true });
-        },
-      };
-    },
-  },
+  { name: "appending an event, against inserting its row", limit: 1.5, prepare: () => appending(false) },
+  { name: "appending an event with its emitter's id, against its rows", limit: 1.5, prepare: () => appending(true) },
   {
     name: "a page of events, at 1,000,000 rows against 1,000",
     limit: 1.5,
@@ -61,6 +39,35 @@ export const measures: Measure[] = [
     },
   },
 ];
+
+/** An event that comes with an id of its emitter, as those of cards do, has a second row for that id. */
+function appending(hasId: boolean): ReturnType<Measure["prepare"]> {
+  const directory = mkdtempSync(join(tmpdir(), "plenvaro-bench-"));
+  const log = new SqliteEventLog({ dbPath: join(directory, "log.db") });
+  const barePath = join(directory, "bare.db");
+  new SqliteEventLog({ dbPath: barePath }).close();
+  const bare = openSqliteDriver({ path: barePath });
+  const row = rowOf(event);
+  const places = EVENT_COLUMNS.map(() => "?").join(", ");
+  const insert = bare.database.prepare(`INSERT INTO events VALUES (${places})`);
+  const note = bare.database.prepare("INSERT INTO emitted_events VALUES ('w1', ?, ?)");
+  let count = 0;
+  const nextId = (): string => String((count += 1)).padStart(26, "0");
+  const insertBoth = (id: string): void =>
+    bare.sync.transaction(() => {
+      insert.run(id, ...row);
+      note.run(id, id);
+    });
+  return {
+    floor: () => times(APPENDS, () => (hasId ? insertBoth(nextId()) : insert.run(nextId(), ...row))),
+    work: () => times(APPENDS, () => log.append(hasId ? { ...event, id: nextId() } : event)),
+    end() {
+      log.close();
+      bare.closeSync();
+      rmSync(directory, { recursive: true });
+    },
+  };
+}
 
 /** The values of the event's row, but for its id. */
 function rowOf(input: EventInput): (string | number | null)[] {
