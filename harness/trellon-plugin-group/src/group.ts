@@ -20,6 +20,7 @@ export class Group extends EntryGroup {
 
   async *[Service.init](): AsyncGenerator<() => Promise<void>, void> {
     yield () => this.stop();
-    await this.update(this.rows);
+    // Members also change one by one. The entry's row knows of that, the config that a restart brings doesn't.
+    await this.update((this.owner?.options.config as EntryRow[] | null | undefined) ?? this.rows);
   }
 }

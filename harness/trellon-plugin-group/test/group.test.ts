@@ -70,3 +70,42 @@ test("a group that waits for a service starts its members with it, and stops the
   await loader.await();
   assert.deepEqual(log, ["+a"]);
 });
+
+test("a group that restarts has its members as they were last changed", async () => {
+  const { loader, log } = await start();
+  const { root } = loader.ctx;
+  const withdraw = root.provide("fuel", 1);
+  await loader.create({ ...group("g", probe("a", "old")), inject: ["fuel"] });
+  await loader.await();
+  await loader.resolve("a")?.update({ config: "new" });
+  await loader.tree.create(probe("b"), loader.resolve("g")?.subgroup);
+  await withdraw();
+  log.length = 0;
+  root.provide("fuel", 2);
+  await loader.await();
+  assert.deepEqual(log, ["+new", "+b"]);
+});
+
+test("a service is free when another row takes it over, however long its users take to end", async () => {
+  const provider = (id: string, disabled = false): EntryRow => ({ id, name: "trellon:provider", config: id, disabled });
+  const cases: [name: string, before: EntryRow[], after: EntryRow[]][] = [
+    ["switches", [provider("old"), provider("new", true)], [provider("old", true), provider("new")]],
+    ["plugins", [provider("old"), probe("new")], [probe("old"), provider("new")]],
+    [
+      "groups",
+      [group("g", group("inner", provider("old"))), group("h")],
+      [group("g", group("inner")), group("h", provider("new"))],
+    ],
+  ];
+  for (const [name, before, after] of cases) {
+    const { loader } = await start();
+    const { root } = loader.ctx;
+    loader.builtins.set("provider", (ctx: Context, value: string) => void ctx.provide("fuel", value));
+    root.inject(["fuel"], () => () => new Promise(setImmediate));
+    await loader.tree.root.update(before);
+    await loader.await();
+    await loader.tree.root.update(after);
+    await loader.await();
+    assert.deepEqual([root.get("fuel"), loader.inactive().length], ["new", 0], name);
+  }
+});

@@ -4,7 +4,7 @@ import { type ConfigSchema, equal } from "./equal.ts";
 import { evaluate, interpolate, isJsExpr } from "./expression.ts";
 import type { EntryGroup } from "./group.ts";
 import { configFor, holdsEntries } from "./marker.ts";
-import type { EntryOptions } from "./options.ts";
+import { type EntryOptions, isGroupRow } from "./options.ts";
 import { LocalRealm } from "./realm.ts";
 import type { EntryTree } from "./tree.ts";
 import { refillVolatile } from "./volatile.ts";
@@ -34,6 +34,8 @@ export class Entry {
   /** The latest hand-over of a config to the running plugin, and whether it goes on. */
   private change: Promise<void> = Promise.resolve();
   private isChanging = false;
+  /** Whether it was stopped, and so has to start anew whatever row comes. */
+  private isStopped = false;
 
   constructor(parent: EntryGroup, options: EntryOptions) {
     this.parent = parent;
@@ -55,6 +57,10 @@ export class Entry {
     return isAtRest ? undefined : fiber.await();
   }
 
+  private get hasEnded(): boolean {
+    return this.fiber?.state === FiberState.failed || this.fiber?.state === FiberState.disposed;
+  }
+
   /**
    * Changes fields of the row; one that is `undefined` goes. Settles when the plugin runs with them, and fails when it
    * can't. The old fiber is gone before a new one starts.
@@ -71,8 +77,9 @@ export class Entry {
    */
   async prepare(): Promise<() => void> {
     const ctx = this.context();
+    this.isStopped = false;
     try {
-      this.disabled = await this.isSwitchedOff(ctx);
+      this.disabled = await isSwitchedOff(ctx, this.options);
       if (this.disabled) return () => {};
       const plugin = await this.parent.tree.load(this.options.name);
       const config = await configFor(plugin, this.options.config, (value) => interpolate(ctx, value));
@@ -83,6 +90,7 @@ export class Entry {
   }
 
   async stop(): Promise<void> {
+    this.isStopped = true;
     await this.fiber?.dispose();
     this.change = Promise.resolve();
     this.isChanging = false;
@@ -91,21 +99,32 @@ export class Entry {
     this.subtree = undefined;
   }
 
-  /** Takes on the row's new form. A plugin with entries of its own is waited for; any other restarts by itself. */
+  /** Stops what doesn't go on with the row's new form: the plugin, or else such members of its group. */
+  async makeWayFor(options: EntryOptions | undefined): Promise<void> {
+    if (isDeepStrictEqual(this.options, options)) return;
+    if (!options || !(await this.goesOnWith(options))) return this.stop();
+    const plugin = this.fiber?.runtime?.plugin;
+    if (!isGroupRow(options) || !plugin || !holdsEntries(plugin)) return;
+    // A group that is starting is about to start the members of its old form. Its failure is reported by its fiber.
+    await this.moving?.catch(() => undefined);
+    const rows = new Map(options.config.map((row) => [row.id, row as EntryOptions]));
+    const members = this.subgroup?.entries ?? [];
+    await Promise.all(members.map((member) => member.makeWayFor(rows.get(member.options.id))));
+  }
+
+  /** Takes on the form that it made way for. A plugin with entries is waited for; any other restarts by itself. */
   async follow(options: EntryOptions): Promise<void> {
     const previous = this.options;
     this.options = options;
-    if (isDeepStrictEqual(previous, options)) return;
-    const ctx = this.context();
-    const plugin = this.fiber?.runtime?.plugin;
-    // A switch that can't be evaluated is reported by the new start.
-    if (!plugin || !this.canTakeConfig(previous) || (await this.isSwitchedOff(ctx).catch(() => true))) {
+    if (this.isStopped || (this.hasEnded && !isDeepStrictEqual(previous, options))) {
       await this.stop();
       const start = await this.prepare();
       start();
       return;
     }
-    if (isDeepStrictEqual(previous.config, options.config)) return;
+    const plugin = this.fiber?.runtime?.plugin;
+    if (!plugin || isDeepStrictEqual(previous.config, options.config)) return;
+    const ctx = this.context();
     const change = this.handOver(plugin, ctx);
     this.change = change;
     this.isChanging = true;
@@ -128,10 +147,11 @@ export class Entry {
   }
 
   /** Whether the running fiber goes on with the row, apart from its config. */
-  private canTakeConfig(previous: EntryOptions): boolean {
-    const state = this.fiber?.state ?? FiberState.disposed;
-    if (state === FiberState.failed || state === FiberState.disposed) return false;
-    return (["name", "inject", "isolate"] as const).every((key) => isDeepStrictEqual(previous[key], this.options[key]));
+  private async goesOnWith(options: EntryOptions): Promise<boolean> {
+    const keys = ["name", "inject", "isolate"] as const;
+    if (!this.fiber || !keys.every((key) => isDeepStrictEqual(this.options[key], options[key]))) return false;
+    // A switch that can't be evaluated is reported by the new start.
+    return !(await isSwitchedOff(this.context(), options).catch(() => true));
   }
 
   private start(ctx: Context, plugin: Plugin, config: unknown): void {
@@ -163,11 +183,6 @@ export class Entry {
     }
   }
 
-  private async isSwitchedOff(ctx: Context): Promise<boolean> {
-    const { disabled } = this.options;
-    return Boolean(isJsExpr(disabled) ? await evaluate(ctx, disabled) : disabled);
-  }
-
   private context(): Context {
     let { ctx } = this.parent;
     const { realm } = this.parent.tree.loader;
@@ -177,6 +192,10 @@ export class Entry {
     }
     return ctx;
   }
+}
+
+async function isSwitchedOff(ctx: Context, { disabled }: EntryOptions): Promise<boolean> {
+  return Boolean(isJsExpr(disabled) ? await evaluate(ctx, disabled) : disabled);
 }
 
 function failedPlugin(name: string, error: unknown): Plugin {

@@ -75,7 +75,10 @@ export class EntryGroup {
       return entry;
     });
     // What goes may provide a service that something new provides from now on.
-    await Promise.all([...gone.values()].flat().map((entry) => entry.stop()));
+    await Promise.all([
+      ...[...gone.values()].flat().map((entry) => entry.stop()),
+      ...kept.map(([entry, options]) => entry.makeWayFor(options)),
+    ]);
     await Promise.all(kept.map(([entry, options]) => entry.follow(options)));
     const starts = await Promise.all(added.map((entry) => entry.prepare()));
     if (!this.isStopped) for (const start of starts) start();

@@ -58,8 +58,7 @@ export class EntryTree {
 
   /** Every id that is taken in the tree, also by rows that the entries don't follow yet. */
   ids(): string[] {
-    const groups = this.root.entries.flatMap(members).flatMap(({ subgroup }) => subgroup ?? []);
-    return [this.root, ...groups].flatMap(({ tree, data }) => (tree === this ? idsOf(data) : []));
+    return rowIds(this);
   }
 
   /** Every entry in order. Behind one that opened a group or a tree come the entries in there. */
@@ -83,10 +82,13 @@ export class EntryTree {
 
   /** Adds an entry, by default at the end of the top group, and answers with its id once it has been started. */
   async create(row: EntryRow, group = this.root, position = group.data.length): Promise<string> {
-    if (row.id && this.store.has(row.id)) throw new Error(`entry "${row.id}" already exists`);
+    if (row.id && rowIds(this).includes(row.id)) throw new Error(`entry "${row.id}" already exists`);
+    if (position < 0 || position > group.data.length) {
+      throw new RangeError(`a group of ${group.data.length} entries has no position ${position}`);
+    }
     const applied = group.update(group.data.toSpliced(position, 0, row as EntryOptions));
     const options = group.data[position];
-    if (!options) throw new RangeError(`a group of ${group.data.length - 1} entries has no position ${position}`);
+    if (!options) throw new Error("a group that was stopped takes no entries");
     this.commit({ id: options.id, options, group });
     await applied;
     return this.owner ? `${this.owner.id}:${options.id}` : options.id;
@@ -150,6 +152,11 @@ export class EntryTree {
       }
     }
   }
+}
+
+function rowIds(tree: EntryTree): string[] {
+  const groups = tree.root.entries.flatMap(members).flatMap(({ subgroup }) => subgroup ?? []);
+  return [tree.root, ...groups].flatMap((group) => (group.tree === tree ? idsOf(group.data) : []));
 }
 
 function entriesOf(group: EntryGroup): Entry[] {

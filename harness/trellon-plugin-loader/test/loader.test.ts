@@ -106,6 +106,35 @@ test("a change of volatile fields alone reaches the running plugin", async () =>
   assert.deepEqual([limits.length, updates], [3, 2]);
 });
 
+test("a schema that rewrites its input leaves the config as written, so every start resolves the same", async () => {
+  const seen: unknown[] = [];
+  const longer = Schema.transform(Schema.string(), (key) => `${key}!`);
+  const Config = Schema.object({ flags: Schema.bitset({ read: 1 }), sizes: Schema.dict(Schema.number(), longer) });
+  const written = { flags: 1, sizes: { a: 1 } };
+  const fiber = new Context().plugin(
+    { Config, apply: (_ctx: Context, config: unknown) => void seen.push(config) },
+    written,
+  );
+  await fiber;
+  await fiber.restart();
+  const resolved = { flags: 1, sizes: { "a!": 1 } };
+  assert.deepEqual([seen, written], [[resolved, resolved], { flags: 1, sizes: { a: 1 } }]);
+});
+
+test("an entry that is refused leaves no trace", async () => {
+  const loader = await loaderWith({ idle: () => {} });
+  const name = "trellon:idle";
+  const created = [loader.create({ id: "a", name }), loader.create({ id: "b", name })];
+  await assert.rejects(loader.create({ id: "b", name }), /entry "b" already exists/);
+  await assert.rejects(loader.tree.create({ id: "c", name }, loader.tree.root, 5), /has no position 5/);
+  await Promise.all(created);
+  await loader.await();
+  assert.deepEqual(
+    loader.entries().map(({ id }) => id),
+    ["a", "b"],
+  );
+});
+
 test("an entry that fails is reported, disturbs no other, and starts anew when its row changes", async () => {
   const picky = (_ctx: Context, config: string): void => {
     if (config === "bad") throw new Error("too bad");
