@@ -1,3 +1,4 @@
+import { realpathSync } from "node:fs";
 import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
 import type * as Chokidar from "chokidar";
 
@@ -15,7 +16,7 @@ export function watchFile(
   onError: (error: unknown) => void,
   { restMs = 100 }: WatchFileOptions = {},
 ): () => Promise<void> {
-  const watcher = chokidar().watch(filename, {
+  const watcher = chokidar().watch(namesOf(filename), {
     ignoreInitial: true,
     persistent: false,
     awaitWriteFinish: { stabilityThreshold: restMs, pollInterval: Math.max(1, Math.min(restMs, 20)) },
@@ -25,4 +26,14 @@ export function watchFile(
   watcher.on("ready", onChange);
   watcher.on("error", onError);
   return () => watcher.close();
+}
+
+/** The watch of a link alone is lost once the file behind it has been away for a moment. */
+function namesOf(filename: string): string[] {
+  try {
+    return [...new Set([filename, realpathSync(filename)])];
+  } catch {
+    // Nothing is there yet: the watch waits for the name itself.
+    return [filename];
+  }
 }

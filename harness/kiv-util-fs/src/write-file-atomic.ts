@@ -10,6 +10,8 @@ export interface WriteOptions {
   mode?: number;
   /** The mode of directories that have to be created. */
   dirMode?: number;
+  /** Names the temporary file beside the real one, and never twice the same while the process lives. Random without it. */
+  stagedName?: (path: string) => string;
   /** Asked with the file's real path right before each attempt to replace it. By failing, it keeps the file as it is. */
   check?: (path: string) => void | Promise<void>;
 }
@@ -32,8 +34,10 @@ export async function writeFileAtomic(
   const directory = dirname(target);
   await ensureDirectory(directory, options.dirMode);
   const mode = options.mode ?? (await modeOf(target));
-  const staged = join(directory, `.${randomUUID()}.tmp`);
+  const staged = join(directory, options.stagedName?.(target) ?? `.${randomUUID()}.tmp`);
   try {
+    // A process that crashed may have left a file of that name.
+    if (options.stagedName) await fs.rm(staged, { force: true });
     await writeDurably(staged, content, mode);
     await replace(target, staged, options.check);
   } catch (error) {

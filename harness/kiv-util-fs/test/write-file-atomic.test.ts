@@ -36,6 +36,16 @@ test("links stay, also one whose file is still missing", async (t) => {
   }
 });
 
+test("a link that leads upwards is followed from where it really lies", async (t) => {
+  const directory = scratchDirectory(t);
+  await fs.mkdir(join(directory, "disk/home"), { recursive: true });
+  symlinkSync("disk/home", join(directory, "home"));
+  const link = join(directory, "home/settings.yaml");
+  symlinkSync("../settings.yaml", link);
+  await writeFileAtomic(link, "text");
+  assert.equal(readFileSync(link, "utf8"), "text");
+});
+
 test("a write that fails leaves nothing behind", async (t) => {
   const directory = scratchDirectory(t);
   await writeFileAtomic(join(directory, "taken/file"), "");

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { entryListSchema, isJsExpr } from "@quorvane-ai/trellon-plugin-loader";
-import { type Document, isMap, isScalar, isSeq, type Node, parseDocument, visit } from "yaml";
+import { type Document, isMap, isScalar, isSeq, type Node, parseDocument, visit, type YAMLMap } from "yaml";
 
 /**
  * The text with the list `after` in place of `before`, which is what it holds now. What stays the same keeps its
@@ -37,10 +37,11 @@ function editNode(document: Document, node: unknown, before: unknown, after: unk
     return node;
   }
   if (isMap(node) && isOrdinaryRecord(before) && isOrdinaryRecord(after)) {
-    for (const key of Object.keys(before)) if (!Object.hasOwn(after, key)) node.delete(key);
-    for (const [key, value] of Object.entries(after)) {
-      if (!isDeepStrictEqual(before[key], value))
-        node.set(key, editNode(document, node.get(key, true), before[key], value));
+    for (const name of Object.keys(before)) if (!Object.hasOwn(after, name)) node.delete(keyOf(node, name));
+    for (const [name, value] of Object.entries(after)) {
+      if (isDeepStrictEqual(before[name], value)) continue;
+      const key = keyOf(node, name);
+      node.set(key, editNode(document, node.get(key, true), before[name], value));
     }
     return node;
   }
@@ -49,6 +50,14 @@ function editNode(document: Document, node: unknown, before: unknown, after: unk
     return node;
   }
   return document.createNode(after);
+}
+
+/** A record's member "80" is the number 80 in the document, unless it was written in quotes. */
+function keyOf(map: YAMLMap, name: string): unknown {
+  return (
+    map.items.find(({ key }) => isScalar<string | number | boolean | null>(key) && String(key.value ?? "") === name)
+      ?.key ?? name
+  );
 }
 
 /** For each new item the position of the old one that it continues. Patch lists may hold an id several times. */

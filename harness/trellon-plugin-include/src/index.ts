@@ -10,5 +10,12 @@ export {
   mergeRecords,
   type Place,
 } from "./journal.ts";
-export { applyPatches, composeEntries, type EntryOrigin, type EntryPatch, type PatchLayer } from "./patches.ts";
+export {
+  applyPatches,
+  applyPatches as applyEntryPatches,
+  composeEntries,
+  type EntryOrigin,
+  type EntryPatch,
+  type PatchLayer,
+} from "./patches.ts";
 export { StaleWriteError } from "./replace-file.ts";

@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { basename } from "node:path";
 import { writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
 
 /** The file no longer holds what a write was based on. */
@@ -18,7 +19,15 @@ export async function replaceFile(filename: string, text: string, expected: stri
     const current = await readFile(path, "utf8").catch(emptyIfMissing);
     if (current !== expected) throw new StaleWriteError(filename);
   };
-  await writeFileAtomic(filename, text, { check });
+  await writeFileAtomic(filename, text, { check, stagedName });
+}
+
+/** One count for all includes, since two of them may share a file. */
+let writes = 0;
+
+function stagedName(path: string): string {
+  writes += 1;
+  return `.${basename(path)}.${process.pid}.${writes}.tmp`;
 }
 
 function emptyIfMissing(error: unknown): string {

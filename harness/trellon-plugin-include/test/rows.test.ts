@@ -153,3 +153,9 @@ test("a rewritten YAML file keeps what its owner wrote around the change", () =>
 `,
   );
 });
+
+test("members whose keys are written as numbers or switches are changed and removed like any other", () => {
+  const before = [{ id: "a", config: { 80: "web", 22: "shell", true: "yes" } }];
+  const text = "- { id: a, config: { 80: web, 22: shell, true: yes } }\n";
+  assert.equal(editYaml(text, before, [{ id: "a", config: { 80: "proxy" } }]), "- { id: a, config: { 80: proxy } }\n");
+});
