@@ -1,7 +1,7 @@
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
 import { lazyTarget } from "./lazy.ts";
 import { mismatchOfAll } from "./mismatch.ts";
-import { copyPlain, mergePlain, sameContent } from "./plain-values.ts";
+import { copyPlain, memberOf, sameContent } from "./plain-values.ts";
 import type { Resolver } from "./resolution.ts";
 import { checkVolatilePlaces } from "./volatile-places.ts";
 
@@ -27,11 +27,23 @@ export const intersect: Resolver = (value, node, options, strict, descend) => {
     const [resolved] = descend.resolve(value, member, options, true);
     if (resolved == null) continue;
     if (result === undefined) result = resolved;
-    else if (isPlainRecord(result) && isPlainRecord(resolved)) result = mergePlain(result, resolved);
+    else if (isPlainRecord(result) && isPlainRecord(resolved)) result = mergeResolved(result, resolved, value);
     else if (!sameContent(result, resolved)) throw mismatchOfAll(value, node, options);
   }
-  return [!strict && isPlainRecord(value) && isPlainRecord(result) ? mergePlain(result, value) : result];
+  return [!strict && isPlainRecord(value) && isPlainRecord(result) ? { ...result, ...value, ...result } : result];
 };
+
+/** Of two results for one place the first holds, unless it is only what was written: that schema may not know the place. */
+function mergeResolved(first: unknown, second: unknown, written: unknown): unknown {
+  if (!isPlainRecord(first) || !isPlainRecord(second)) {
+    return first == null || sameContent(first, written, true) ? (second ?? first) : first;
+  }
+  const writtenAt = (key: string): unknown => (isPlainRecord(written) ? memberOf(written, key) : undefined);
+  const keys = Object.keys({ ...first, ...second });
+  return Object.fromEntries(
+    keys.map((key) => [key, mergeResolved(memberOf(first, key), memberOf(second, key), writtenAt(key))]),
+  );
+}
 
 export const transform: Resolver = (value, node, options, strict, descend) => {
   const input = node.preserve ? copyPlain(value) : value;

@@ -2,10 +2,10 @@ import { mismatch } from "./mismatch.ts";
 import { checkRange } from "./number-rules.ts";
 import type { Resolver } from "./resolution.ts";
 
-export const array: Resolver = (value, node, options, strict, descend) => {
+export const array: Resolver = (value, node, options, _strict, descend) => {
   if (!Array.isArray(value)) throw mismatch("array", value, options, node);
   checkRange(value.length, node.meta, "array length", options);
-  const result = Array.from(value, (_, index) => descend.member(asRecord(value), index, node.inner, options, strict));
+  const result = Array.from(value, (_, index) => descend.member(asRecord(value), index, node.inner, options));
   // Repairing deletes bad items. That leaves holes, which filter() passes over.
   const kept = value.filter(() => true);
   return kept.length === value.length ? [result] : [result.filter((_, index) => index in value), kept];
@@ -15,7 +15,7 @@ export const array: Resolver = (value, node, options, strict, descend) => {
 export const tuple: Resolver = (value, node, options, strict, descend) => {
   if (!Array.isArray(value)) throw mismatch("array", value, options, node);
   const members = node.list ?? [];
-  const result = members.map((member, index) => descend.member(asRecord(value), index, member, options, strict));
+  const result = members.map((member, index) => descend.member(asRecord(value), index, member, options));
   return [strict ? result : [...result, ...value.slice(members.length)]];
 };
 

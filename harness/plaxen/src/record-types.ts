@@ -7,7 +7,7 @@ export const object: Resolver = (value, node, options, strict, descend) => {
   if (!isPlainRecord(value)) throw mismatch("object", value, options, node);
   const result: Record<string, unknown> = {};
   for (const [name, field] of Object.entries(node.dict ?? {})) {
-    const resolved = descend.member(value, name, field, options, strict);
+    const resolved = descend.member(value, name, field, options);
     if (resolved != null || Object.hasOwn(value, name)) setMember(result, name, resolved);
   }
   // The input adds what isn't declared; the last spread keeps the resolved members in force.
@@ -26,7 +26,7 @@ export const dict: Resolver = (value, node, options, strict, descend) => {
       if (!strict) throw error;
       continue;
     }
-    const resolved = descend.member(value, key, node.inner, options, strict);
+    const resolved = descend.member(value, key, node.inner, options);
     // A bad member that was taken out and has no default leaves nothing behind.
     if (resolved != null || Object.hasOwn(value, key)) setMember(result, name, resolved);
     if (name !== key) renamed.set(key, name);

@@ -28,12 +28,11 @@ export type Resolver = (
 /** How a resolver reaches the nodes below its own. */
 export interface Descend {
   resolve(value: unknown, node: SchemaNode | undefined, options: ResolveOptions, strict: boolean): Resolution;
-  /** Resolves one member of a record or list and writes its adapted form back. */
+  /** Resolves one member of a record or list, never strictly, and writes its adapted form back. */
   member(
     holder: Record<PropertyKey, unknown>,
     key: string | number,
     node: SchemaNode | undefined,
     options: ResolveOptions,
-    strict: boolean,
   ): unknown;
 }

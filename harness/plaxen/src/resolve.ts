@@ -17,7 +17,7 @@ const resolvers = new Map<string, Resolver>(
 
 const descend: Descend = { resolve, member };
 
-/** Checks a value against a schema and fills it in. `strict` drops the members that no schema declares. */
+/** Checks a value against a schema and fills it in. `strict` drops those of its own members that aren't declared. */
 export function resolve(
   value: unknown,
   node: SchemaNode | undefined,
@@ -89,18 +89,17 @@ function member(
   key: string | number,
   node: SchemaNode | undefined,
   options: ResolveOptions,
-  strict: boolean,
 ): unknown {
   const value = memberOf(holder, key);
   const at = { ...options, path: [...(options.path ?? []), key] };
   try {
-    const [resolved, adapted] = resolve(value, node, at, strict);
+    const [resolved, adapted] = resolve(value, node, at);
     if (adapted !== undefined && adapted !== value) setMember(holder, key, adapted);
     return resolved;
   } catch (error) {
     if (!options.autofix) throw error;
     delete holder[key];
-    const replacement = node && replacementOf(node, at, strict);
+    const replacement = node && replacementOf(node, at, false);
     return node?.meta.volatile ? holderOf(replacement, at) : replacement;
   }
 }

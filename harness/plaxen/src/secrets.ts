@@ -11,16 +11,16 @@ export function withoutSecrets(value: unknown, node: SchemaNode | undefined): un
   const { type, dict = {}, list = [] } = node;
   if (type === "union" || type === "intersect") return list.reduce(withoutSecrets, value);
   if (type === "transform" || type === "lazy") return withoutSecrets(value, innerOf(node));
-  if (Array.isArray(value)) {
+  if (Array.isArray(value) && (type === "array" || type === "tuple")) {
     return value.map((item, index) => withoutSecrets(item, type === "tuple" ? list[index] : node.inner));
   }
-  if (isPlainRecord(value)) {
+  if (isPlainRecord(value) && (type === "object" || type === "dict")) {
     const fieldOf = (key: string): SchemaNode | undefined => (Object.hasOwn(dict, key) ? dict[key] : node.inner);
     return Object.fromEntries(
       Object.entries(value).map(([key, member]) => [key, withoutSecrets(member, fieldOf(key))]),
     );
   }
-  // A scalar where a record or list is expected can be the very secret that belongs inside.
+  // A value of another shape than expected can hold the secret anywhere, or be it.
   return holdsSecret(node, new Set()) ? HIDDEN : value;
 }
 

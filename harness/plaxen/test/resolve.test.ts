@@ -148,9 +148,25 @@ test("undeclared members stay, unless the resolution is strict", () => {
   const input = { a: { z: 3 }, b: 4 };
   assert.deepEqual(nested(input), { a: { x: 1, z: 3 }, b: 4 });
   assert.deepEqual(merged(input), { a: { x: 1, y: 2, z: 3 }, b: 4 });
-  assert.deepEqual(Schema.resolve(input, merged, {}, true), [{ a: { x: 1, y: 2 } }]);
+  assert.deepEqual(Schema.resolve(input, merged, {}, true), [{ a: { x: 1, y: 2, z: 3 } }]);
   const short = Schema.dict(Schema.any(), Schema.string().max(1));
   assert.deepEqual(Schema.resolve({ a: 1, bc: 2 }, short, {}, true), [{ a: 1 }]);
+});
+
+test("an intersection neither loses nor lets through what lies below its members", () => {
+  const seconds = Schema.transform(Schema.number(), (count) => count * 1000);
+  const schema = Schema.intersect([
+    Schema.object({ rules: Schema.array(Schema.object({})), limits: Schema.object({ idle: seconds }) }),
+    Schema.object({
+      sizes: Schema.dict(Schema.number(), Schema.string().max(1)),
+      limits: Schema.object({ total: seconds }),
+    }),
+  ]);
+  assert.deepEqual(schema({ rules: [{ note: "mine" }], limits: { idle: 1, total: 2 } }), {
+    rules: [{ note: "mine" }],
+    limits: { idle: 1000, total: 2000 },
+  });
+  assert.throws(() => schema({ sizes: { long: "no number" } }), { message: /^\$\.sizes expected string length/ });
 });
 
 test("messages never show a secret", () => {
@@ -167,6 +183,8 @@ test("messages never show a secret", () => {
       Schema.union([Schema.object({ user: Schema.string(), more: Schema.lazy(() => account) }), "a"]),
       { user: 1, more: { token: "hunter2" } },
     ],
+    [Schema.union([account, Schema.number()]), [{ token: "hunter2" }]],
+    [Schema.union([Schema.tuple([token]), Schema.number()]), { first: "hunter2" }],
     [Schema.array(token), "hunter2"],
     [Schema.dict(account), "hunter2"],
   ];
