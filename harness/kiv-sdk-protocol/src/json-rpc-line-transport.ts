@@ -53,6 +53,9 @@ export class JsonRpcLineTransport {
     this.input.on("data", this.read);
     this.input.on("end", this.end);
     this.input.on("close", this.end);
+    // An earlier transport leaves the stream paused, and one that is over doesn't say so again.
+    if (this.input.readable) this.input.resume();
+    else this.end();
   }
 
   onRequest(handler: RequestHandler): void {

@@ -116,6 +116,21 @@ test("a notification whose handler fails doesn't end the conversation, and after
   assert.equal(input.isPaused(), true);
 });
 
+test("a transport takes over the streams of a closed one, and notices when they are over already", async () => {
+  const { input, output, transport, say, next } = conversation();
+  transport.close();
+  const second = new JsonRpcLineTransport(input, output);
+  second.onRequest(() => "here");
+  second.start();
+  say('{"id":1,"method":"ping"}');
+  assert.deepEqual(await next(), { jsonrpc: "2.0", id: 1, result: "here" });
+
+  await once(input.end(), "close");
+  const late = new JsonRpcLineTransport(input, output);
+  late.start();
+  await assert.rejects(late.request("unheard", {}, 5000), { code: "CONNECTION_CLOSED" });
+});
+
 test("two processes ask each other", async (t) => {
   const child = spawn(process.execPath, [join(import.meta.dirname, "fixtures/peer.ts")], {
     stdio: ["pipe", "pipe", "inherit"],
