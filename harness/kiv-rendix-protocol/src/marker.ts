@@ -50,6 +50,9 @@ function optionsOf(
 ): Omit<RemoteMark, "invocation"> {
   if (option === undefined) return {};
   const options: RemoteOptions = typeof option === "string" ? { name: option } : option;
+  if (typeof options !== "object" || options === null) {
+    throw new TypeError("rendix-protocol: Remote decorator context is missing");
+  }
   if (!areValid(options, accepted)) throw new TypeError(`rendix-protocol: ${requirement}`);
   const { name, mode, resources } = options;
   if (name !== undefined) assertName("Remote export name", name);

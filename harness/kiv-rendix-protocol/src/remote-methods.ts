@@ -24,7 +24,11 @@ export function markRemote<Instance extends object>(
   owner: abstract new (...args: never[]) => Instance,
   marks: { readonly [Method in MethodNames<Instance>]?: RemoteMark },
 ): void {
-  for (const [method, mark] of Object.entries<RemoteMark | undefined>(marks)) {
+  for (const method of Reflect.ownKeys(marks)) {
+    if (typeof method !== "string" || typeof Reflect.get(owner.prototype, method) !== "function") {
+      throw new TypeError("rendix-protocol: Remote decorators require a public instance method with a string name");
+    }
+    const mark = Reflect.get(marks, method) as RemoteMark | undefined;
     if (mark !== undefined) record(owner, method, mark);
   }
 }
@@ -35,9 +39,6 @@ export function remoteMethodsOf(service: object): readonly RemoteMethod[] {
 }
 
 function record(owner: abstract new (...args: never[]) => object, method: string, mark: RemoteMark): void {
-  if (typeof (owner.prototype as Record<string, unknown>)[method] !== "function") {
-    throw new TypeError(`rendix-protocol: "${method}" must be a public instance method to be marked as Remote`);
-  }
   const { exportName, ...rest } = mark;
   const marked = Object.freeze({
     method,

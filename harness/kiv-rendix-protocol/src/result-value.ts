@@ -53,6 +53,7 @@ function describedSchema({
   jsonSchema,
   description,
 }: Pick<ResultValueSpec, "jsonSchema" | "description">): JsonObject | undefined {
-  if (jsonSchema === undefined || description === undefined) return jsonSchema && { ...jsonSchema };
-  return { ...jsonSchema, description };
+  if (jsonSchema === undefined) return undefined;
+  const { description: _ofType, ...schema } = jsonSchema;
+  return description === undefined ? schema : { ...schema, description };
 }

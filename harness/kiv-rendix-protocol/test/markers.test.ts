@@ -50,6 +50,7 @@ test("a method has one mark: the same again is harmless, another one is refused"
 test("marks that can't work are refused where they are written", () => {
   const remoteOptions = 'rendix-protocol: Remote options require name, mode: "stream", or resources';
   const scopeOptions = "rendix-protocol: RemoteScope options require name or resources";
+  const noMethod = "rendix-protocol: Remote decorators require a public instance method with a string name";
   const cases: [message: string | RegExp, mark: () => unknown][] = [
     [remoteOptions, () => Remote({})],
     [remoteOptions, () => Remote({ mode: "unary" as "stream" })],
@@ -63,7 +64,9 @@ test("marks that can't work are refused where they are written", () => {
     [/Remote export name "a\/b"/, () => Remote("a/b")],
     [/Remote export name ""/, () => Remote({ name: "" })],
     [/Scope key ""/, () => RemoteScope("")],
-    [/"missing" must be a public instance method/, () => markRemote(Notes, { missing: Remote() } as object)],
+    ["rendix-protocol: Remote decorator context is missing", () => Remote(5 as never)],
+    [noMethod, () => markRemote(Notes, { missing: Remote() } as object)],
+    [noMethod, () => markRemote(Notes, { [Symbol.iterator]: Remote() } as object)],
   ];
   for (const [message, mark] of cases) assert.throws(mark, { name: "TypeError", message });
 });

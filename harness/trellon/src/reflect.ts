@@ -138,8 +138,8 @@ export class ReflectService {
     const site = this.ctx[definitionSiteKey] ?? this.ctx;
     if (!site.fiber.runtime) return this.get(name);
     if (!this.tree.listeners.has("internal/get")) return this.readInjected(site, name);
-    const error = withoutFrameworkFrames(new Error(notInjected(name)));
-    return this.ctx.waterfall("internal/get", this.ctx, name, error, () => this.readInjected(site, name));
+    const error = lookupFailure(notInjected(name));
+    return this.ctx.waterfall("internal/get", this.ctx, name, error, () => this.readInjected(site, name, error));
   }
 
   writeProperty(name: string, value: unknown): boolean {
@@ -164,16 +164,16 @@ export class ReflectService {
   }
 
   /** Finds what the plugin, or one it was applied by, provides or was started with, as far as the isolation reaches. */
-  private readInjected(site: Context, name: string): unknown {
+  private readInjected(site: Context, name: string, prepared?: Error): unknown {
     const key = site[isolateKey].get(name);
     const record = this.tree.services.find(name, key);
     for (let { fiber } = site; ; fiber = fiber.parent.fiber) {
       if (record && isHeldBy(record, fiber)) return this.views.of(record.value);
       if (fiber.inject.has(name) && fiber.ctx[isolateKey].get(name) === key) {
-        throw withoutFrameworkFrames(new Error(`cannot get required service "${name}" in inactive context`));
+        throw lookupFailure(`cannot get required service "${name}" in inactive context`, prepared);
       }
       if (!fiber.runtime || fiber.parent[isolateKey].get(name) !== key) {
-        throw withoutFrameworkFrames(new Error(notInjected(name)));
+        throw lookupFailure(notInjected(name), prepared);
       }
     }
   }
@@ -230,6 +230,12 @@ function isHeldByLineage(record: ServiceRecord, reader: Fiber): boolean {
 
 function notInjected(name: string): string {
   return `cannot get property "${name}" without inject`;
+}
+
+/** Listeners of "internal/get" know a failed look-up by the error that they were given. */
+function lookupFailure(message: string, error = new Error(message)): Error {
+  error.message = message;
+  return withoutFrameworkFrames(error);
 }
 
 function forwardTo(source: string, member: string): AccessorOptions {

@@ -121,6 +121,22 @@ test("properties give what a plugin or one above it injects or provides; anythin
   assert.throws(() => outer.ctx.depot, { message: 'cannot get required service "depot" in inactive context' });
 });
 
+test("a listener can answer for a property that a plugin has no right to, and tell that case from other failures", async () => {
+  const root = await openShelf();
+  root.on("internal/get", (_ctx, name, error, next) => {
+    try {
+      return next();
+    } catch (failure) {
+      if (failure === error && name === "shelf") return "stand-in";
+      throw failure;
+    }
+  });
+  const guest = root.plugin({ inject: ["depot"], apply: () => {} });
+  await guest;
+  assert.deepEqual([guest.ctx.depot, guest.ctx.shelf], ["cellar", "stand-in"]);
+  assert.throws(() => guest.ctx.books, { message: 'cannot get property "books" without inject' });
+});
+
 test("an asynchronous function can return a context", async () => {
   const { ctx } = new Context().plugin(() => {});
   assert.equal(await (async () => ctx)(), ctx);
