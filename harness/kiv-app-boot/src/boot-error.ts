@@ -1,5 +1,8 @@
 import { HarnessError } from "@quorvane-ai/kiv-error";
 
+/** The name of the program, with which its messages begin. */
+export const BIN_NAME = "kiv";
+
 /** The harness can't start, or a profile can't be used, as it is. The message is meant for the terminal. */
 export class BootError extends HarnessError {
   declare readonly code:
@@ -11,8 +14,8 @@ export class BootError extends HarnessError {
     | "INVALID_COMPATIBILITY"
     | "RESERVED_VARIABLE";
 
-  constructor(message: string, code: BootError["code"], options?: ErrorOptions) {
-    super(`kiv: ${message}`, code, options);
+  constructor(binName: string, message: string, code: BootError["code"], options?: ErrorOptions) {
+    super(`${binName}: ${message}`, code, options);
   }
 }
 

@@ -1,7 +1,7 @@
 import { basename, dirname, join } from "node:path";
 import type { EntryPatch } from "@quorvane-ai/trellon-plugin-include";
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
-import { BootError } from "./boot-error.ts";
+import { BootError, reasonOf } from "./boot-error.ts";
 import { assertBundlePlatform } from "./bundle-platform.ts";
 import { packageDirectory, readPackage } from "./installed-packages.ts";
 import { loadOverlayPatches } from "./patch-file.ts";
@@ -22,30 +22,40 @@ export interface SkippedBundle {
 }
 
 /** Where a bundle's package is. What the installation provides is never taken from the profile. */
-export function resolveBundleDir(packageName: string, installAnchor: string, profileDir: string): string {
+export function resolveBundleDir(
+  binName: string,
+  packageName: string,
+  installAnchor: string,
+  profileDir: string,
+): string {
   const dir = packageDirectory(packageName, dirname(installAnchor)) ?? packageDirectory(packageName, profileDir);
   if (dir) return dir;
   const message =
     `cannot resolve profile bundle ${JSON.stringify(packageName)} from the kiv installation or ${profileDir}; ` +
     `run 'kiv plugin --profile ${basename(profileDir)} install' if its dependency is not installed`;
-  throw new BootError(message, "BUNDLE_NOT_FOUND");
+  throw new BootError(binName, message, "BUNDLE_NOT_FOUND");
 }
 
 export function loadBundle(
+  binName: string,
   packageName: string,
   installAnchor: string,
   profileDir: string,
 ): BundleLayer | SkippedBundle {
-  const packageDir = resolveBundleDir(packageName, installAnchor, profileDir);
+  const packageDir = resolveBundleDir(binName, packageName, installAnchor, profileDir);
   const manifest = readPackage(packageDir, packageName)?.manifest ?? {};
   const files = bundlePatchFiles(manifest);
   if (!files) {
     const message = `profile bundle ${JSON.stringify(packageName)} is no bundle: its manifest has no kiv.bundle.patch`;
-    throw new BootError(message, "INVALID_PROFILE");
+    throw new BootError(binName, message, "INVALID_PROFILE");
   }
   const reason = refusalOf(manifest, profileDir);
   if (reason !== undefined) return { packageName, reason };
-  return { packageName, packageDir, patches: files.flatMap((file) => loadOverlayPatches(join(packageDir, file))) };
+  return {
+    packageName,
+    packageDir,
+    patches: files.flatMap((file) => loadOverlayPatches(binName, join(packageDir, file))),
+  };
 }
 
 /** The patch files that a manifest names, which is what makes a package a bundle. */
@@ -61,7 +71,7 @@ function refusalOf(manifest: Readonly<Record<string, unknown>>, profileDir: stri
     const issue = evaluatePluginCompatibility(manifest, () => readProfileVersionExemptions(profileDir));
     return issue && !issue.exempted ? pluginCompatibilityWarning(issue) : undefined;
   } catch (error) {
-    return error instanceof Error ? error.message : String(error);
+    return reasonOf(error);
   }
 }
 

@@ -3,8 +3,8 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 const CODES = new Set(["ERR_MODULE_NOT_FOUND", "ERR_PACKAGE_PATH_NOT_EXPORTED", "MODULE_NOT_FOUND"]);
 
 /** Lets a failed resolution name the module that really asked, in place of the manifest that it was asked for. */
-export function nameRealImporter(error: unknown, manifestPath: string, parentUrl: string): unknown {
-  if (!(error instanceof Error) || !("code" in error) || !CODES.has(String(error.code))) return error;
+export function throwWithImporter(error: unknown, manifestPath: string, parentUrl: string): never {
+  if (!(error instanceof Error) || !("code" in error) || !CODES.has(String(error.code))) throw error;
   const parentPath = fileURLToPath(parentUrl);
   const rename = (text: string): string =>
     text.replaceAll(pathToFileURL(manifestPath).href, parentUrl).replaceAll(manifestPath, parentPath);
@@ -12,7 +12,7 @@ export function nameRealImporter(error: unknown, manifestPath: string, parentUrl
   if ("requireStack" in error && Array.isArray(error.requireStack)) {
     error.requireStack = error.requireStack.map((path) => (path === manifestPath ? parentPath : path) as unknown);
   }
-  return error;
+  throw error;
 }
 
 export function replaceErrorMessage(error: Error, message: string): void {

@@ -1,10 +1,10 @@
 export * from "./app-services.ts";
 export { formatActivationError, inactiveDiagnostic } from "./activation-errors.ts";
 export { barePackageName } from "./package-name.ts";
-export { BootError } from "./boot-error.ts";
+export { BIN_NAME, BootError } from "./boot-error.ts";
 export { type BundleLayer, bundlePatchFiles, resolveBundleDir, type SkippedBundle } from "./bundle.ts";
 export { assertBundlePlatform, type HostFacts, UnsupportedBundlePlatformError } from "./bundle-platform.ts";
-export { type ClosurePackage, dependencyClosure } from "./dependency-closure.ts";
+export { dependencyClosure } from "./dependency-closure.ts";
 export { type PackageRecord, readPackage } from "./installed-packages.ts";
 export { loadLayeredEnv, readEnvLayer } from "./launch-layers.ts";
 export {
@@ -17,7 +17,6 @@ export {
 export {
   type CompatibilityIssue,
   evaluatePluginCompatibility,
-  getKivRuntimeVersion,
   pluginCompatibilityWarning,
   unmetRequirements,
 } from "./plugin-compatibility.ts";
@@ -38,7 +37,9 @@ export {
 } from "./profile-files.ts";
 export {
   bundlesOf,
+  dropRetiredBundles,
   editProfileManifest,
+  normalizeShippedProfile,
   type ProfileManifest,
   readProfileManifest,
   withBundles,
@@ -53,8 +54,13 @@ export {
   rowIds,
   TELEMETRY_DISABLED_VARIABLE,
 } from "./profile-patches.ts";
-export { type ProfilePlugin, type ProfilePlugins, readProfilePlugins } from "./profile-plugins.ts";
-export { initProfile, sanitizeProfile } from "./profile-setup.ts";
+export {
+  type ProfileLocation,
+  type ProfilePlugin,
+  type ProfilePlugins,
+  readProfilePlugins,
+} from "./profile-plugins.ts";
+export { initProfile, removeLinkProjections, sanitizeProfile } from "./profile-setup.ts";
 export {
   createProfile,
   loadProfile,
@@ -64,18 +70,26 @@ export {
   type ProfileOptions,
 } from "./profile.ts";
 export { PROFILE_WORKER_ARGUMENTS, publishResolution } from "./resolution-hooks.ts";
-export { ResolutionRouter, type Route } from "./resolution-router.ts";
+export { type RequireCall, ResolutionRouter } from "./resolution-router.ts";
+export type { Route, RouteState } from "./scoped-route.ts";
 export { hostResolvedInclude, mountRootInclude, ROOT_INCLUDE_ID } from "./root-include.ts";
 export {
-  computeLatestResolution,
+  collectProfileScopePackages,
   createRuntimeResolution,
   type LinkedRoot,
+  linkedProfileRoots,
+  type PackageTable,
+  ProfileRuntimeResolution,
   type ResolutionEntry,
   type ResolutionSource,
-  type RuntimeResolution,
 } from "./runtime-resolution.ts";
 export { auditStartupEntries } from "./startup-audit.ts";
-export { captureStartupComposition, type PluginState, type StartupComposition } from "./startup-composition.ts";
+export {
+  captureStartupComposition,
+  type PluginState,
+  pluginState,
+  type StartupComposition,
+} from "./startup-composition.ts";
 export { type StartupEntry, startupDiagnostic, StartupError } from "./startup-error.ts";
 export {
   readProfileVersionExemptions,
@@ -83,3 +97,4 @@ export {
   validatePluginVersionExemption,
   type VersionExemptions,
 } from "./version-exemptions.ts";
+export { getKivRuntimeVersion } from "./versions.ts";

@@ -38,11 +38,15 @@ export function dependenciesOf(
 
 /** Where the module loader finds a package for the modules of a directory. */
 export function packageDirectory(name: string, directory: string): string | undefined {
-  for (let current = directory; ; current = dirname(current)) {
-    const candidate = join(current, INSTALLED_PACKAGES_DIR, name);
-    if (existsSync(join(candidate, MANIFEST_FILENAME))) return candidate;
-    if (dirname(current) === current) return undefined;
-  }
+  return packageSearchDirectories(directory)
+    .map((searched) => join(searched, name))
+    .find((candidate) => existsSync(join(candidate, MANIFEST_FILENAME)));
+}
+
+/** Where the module loader looks for the packages of a directory's modules, the nearest place first. */
+export function packageSearchDirectories(directory: string): string[] {
+  const above = dirname(directory) === directory ? [] : packageSearchDirectories(dirname(directory));
+  return [join(directory, INSTALLED_PACKAGES_DIR), ...above];
 }
 
 /** The symbolic links that stand for packages, those inside of scopes included. */

@@ -1,12 +1,6 @@
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
-import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
-import type * as Semver from "semver";
 import type { VersionExemptions } from "./version-exemptions.ts";
-
-/** Only plugins from outside need it. */
-const semver = createLazyRequire<typeof Semver>("semver", import.meta.url);
+import { getKivRuntimeVersion, runtimeVersionOf, satisfies } from "./versions.ts";
 
 const WORKSPACE_RANGES = new Set(["workspace:^", "workspace:~", "workspace:*"]);
 
@@ -21,22 +15,13 @@ export interface CompatibilityIssue {
   readonly exempted: boolean;
 }
 
-let runtimeVersion: string | undefined;
-
-/** All packages of the harness are released under one version. */
-export function getKivRuntimeVersion(): string {
-  runtimeVersion ??= (
-    JSON.parse(readFileSync(join(import.meta.dirname, "../package.json"), "utf8")) as { version: string }
-  ).version;
-  return runtimeVersion;
-}
-
 /** Nothing for a package that fits this harness. Exemptions are only read when they matter. */
 export function evaluatePluginCompatibility(
   manifest: unknown,
   exemptions: VersionExemptions | (() => VersionExemptions) = {},
-  runtime: string = getKivRuntimeVersion(),
+  runtimeVersion: string = getKivRuntimeVersion(),
 ): CompatibilityIssue | undefined {
+  const runtime = runtimeVersionOf(runtimeVersion);
   const fields = recordOf(manifest, "Plugin manifest");
   const requirements = unmetRequirements(fields, runtime);
   if (Object.keys(requirements).length === 0) return undefined;
@@ -80,8 +65,7 @@ export function pluginCompatibilityWarning(issue: CompatibilityIssue): string {
 }
 
 function isMet(range: string, runtime: string): boolean {
-  // A pre-release of the harness runs what its release will run.
-  return WORKSPACE_RANGES.has(range) || semver().satisfies(runtime, range, { includePrerelease: true });
+  return WORKSPACE_RANGES.has(range) || satisfies(runtime, range);
 }
 
 function recordOf(value: unknown, label: string): Record<string, unknown> {

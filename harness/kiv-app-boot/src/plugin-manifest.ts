@@ -1,4 +1,4 @@
-import { realpathSync } from "node:fs";
+import { realpathSync, statSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, isAbsolute } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -11,7 +11,7 @@ export type PackageManifest = Readonly<Record<string, unknown>>;
 /** The manifest of the package that a row's module belongs to, as seen from `parentUrl`. */
 export function manifestOf(ctx: Pick<Context, "get">, name: string, parentUrl: string): PackageManifest | undefined {
   if (name.startsWith("trellon:")) return undefined;
-  const specifier = name.startsWith("#") ? resolvePluginResource(name, parentUrl) : name;
+  const specifier = name.startsWith("#") ? importTarget(ctx, name, parentUrl) : name;
   const bareName = barePackageName(specifier);
   if (bareName !== undefined) {
     const packages = ctx.get("pluginPackages");
@@ -28,9 +28,15 @@ export function resolvePluginResource(specifier: string, parentUrl: string): str
   return createRequire(parentUrl).resolve(specifier);
 }
 
+/** A row's module is imported, and a package may map a name for imports alone. */
+function importTarget(ctx: Pick<Context, "get">, name: string, parentUrl: string): string {
+  return ctx.get("loader")?.resolveFrom(name, parentUrl) ?? resolvePluginResource(name, parentUrl);
+}
+
 function manifestAbove(file: string): PackageManifest | undefined {
   let directory: string;
   try {
+    if (statSync(file).isDirectory()) return undefined;
     directory = dirname(realpathSync(file));
   } catch (error) {
     if (["ENOENT", "ENOTDIR"].includes(String((error as NodeJS.ErrnoException).code))) return undefined;

@@ -2,12 +2,7 @@ import { HarnessError } from "@quorvane-ai/kiv-error";
 import { type PackageRecord, readPackage } from "./installed-packages.ts";
 import { publishResolution } from "./resolution-hooks.ts";
 import type { ResolutionRouter } from "./resolution-router.ts";
-import {
-  computeLatestResolution,
-  type ResolutionEntry,
-  type ResolutionSource,
-  type RuntimeResolution,
-} from "./runtime-resolution.ts";
+import type { ProfileRuntimeResolution, ResolutionEntry } from "./runtime-resolution.ts";
 
 /** Modules are loaded already from packages that are elsewhere now, or gone. */
 export class ResolutionRestartRequired extends HarnessError {
@@ -21,18 +16,18 @@ export class ResolutionRestartRequired extends HarnessError {
   }
 }
 
-/** The packages of the running harness, as its modules see them. */
+/** The packages of the running harness, as its modules see them. Making it lets them see the resolution given. */
 export class PluginPackages {
-  private readonly source: ResolutionSource;
+  private current: ProfileRuntimeResolution;
   private router: ResolutionRouter;
 
-  constructor(source: ResolutionSource, router: ResolutionRouter) {
-    this.source = source;
-    this.router = router;
+  constructor(resolution: ProfileRuntimeResolution) {
+    this.current = resolution;
+    this.router = publishResolution(resolution);
   }
 
-  get resolution(): RuntimeResolution {
-    return this.router.resolution;
+  get resolution(): ProfileRuntimeResolution {
+    return this.current;
   }
 
   /** The package that a specifier names for the module, or directory, at `parentUrl`. */
@@ -43,15 +38,16 @@ export class PluginPackages {
 
   /** What the resolution says about a package. */
   entryOf(name: string | undefined): ResolutionEntry | undefined {
-    return name === undefined ? undefined : this.router.entries.get(name);
+    return name === undefined ? undefined : this.router.resolution.entries.get(name);
   }
 
   /** Takes in what was installed since the start. Packages that moved meanwhile need a restart: nothing changes then. */
   async refresh(): Promise<void> {
-    const latest = await computeLatestResolution(this.source);
+    const latest = await this.current.computeLatestResolution();
     const directories = new Map(latest.entries.map((entry) => [entry.name, entry.packageDir]));
     const moved = this.resolution.entries.filter((entry) => directories.get(entry.name) !== entry.packageDir);
     if (moved.length > 0) throw new ResolutionRestartRequired(moved.map((entry) => entry.name));
+    this.current = latest;
     this.router = publishResolution(latest);
   }
 }

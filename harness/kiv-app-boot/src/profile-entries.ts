@@ -1,5 +1,6 @@
 import type { Context } from "@quorvane-ai/trellon";
 import { type EntryRow, isGroupRow } from "@quorvane-ai/trellon-plugin-loader";
+import { BIN_NAME, reasonOf } from "./boot-error.ts";
 import { barePackageName } from "./package-name.ts";
 import { evaluatePluginCompatibility, pluginCompatibilityWarning } from "./plugin-compatibility.ts";
 import { manifestOf } from "./plugin-manifest.ts";
@@ -10,14 +11,14 @@ export function prepareProfileEntries(
   ctx: Pick<Context, "get">,
   entries: EntryRow[],
   parentUrl: string,
-  warn: (line: string) => void = (line) => process.stderr.write(line),
+  binName = BIN_NAME,
 ): EntryRow[] {
   return entries.map((row) => {
-    if (isGroupRow(row)) return { ...row, config: prepareProfileEntries(ctx, row.config, parentUrl, warn) };
+    if (isGroupRow(row)) return { ...row, config: prepareProfileEntries(ctx, row.config, parentUrl, binName) };
     const reason = row.disabled === true ? undefined : refusalOf(ctx, row.name, parentUrl);
     if (reason === undefined) return row;
     const label = typeof row.id === "string" ? `row ${JSON.stringify(row.id)}` : row.name;
-    warn(`kiv: disabling profile plugin ${label}: ${reason}\n`);
+    process.stderr.write(`${binName}: disabling profile plugin ${label}: ${reason}\n`);
     return { ...row, disabled: true };
   });
 }
@@ -34,7 +35,7 @@ function refusalOf(ctx: Pick<Context, "get">, name: string, parentUrl: string): 
     );
     return issue && !issue.exempted ? pluginCompatibilityWarning(issue) : undefined;
   } catch (error) {
-    return error instanceof Error ? error.message : String(error);
+    return reasonOf(error);
   }
 }
 

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { encodeFileName } from "@quorvane-ai/kiv-util-values";
-import { BootError } from "./boot-error.ts";
+import { BIN_NAME, BootError } from "./boot-error.ts";
 
 export const PROFILES_DIR = "profiles";
 export const MANIFEST_FILENAME = "package.json";
@@ -21,15 +21,15 @@ export const PROFILE_ROOT_CONFIG = `# Written at every start. Changes belong int
 /** Names that the command line keeps for itself. */
 const RESERVED_NAMES = new Set(["plugin"]);
 
-export function profileDirectory(name: string, home: string): string {
+export function profileDirectory(name: string, home: string, binName = BIN_NAME): string {
   const text = JSON.stringify(name);
   if (RESERVED_NAMES.has(name)) {
     const message = `${text} can't be the name of a profile: it is kept for managing plugins, which isn't possible yet`;
-    throw new BootError(message, "INVALID_PROFILE");
+    throw new BootError(binName, message, "INVALID_PROFILE");
   }
   if (encodeFileName(name) !== name) {
     const message = `${text} can't be the name of a profile, which comes first: use letters, digits, ".", "_" and "-"`;
-    throw new BootError(message, "INVALID_PROFILE");
+    throw new BootError(binName, message, "INVALID_PROFILE");
   }
   return join(home, PROFILES_DIR, name);
 }

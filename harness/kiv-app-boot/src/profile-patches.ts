@@ -17,26 +17,31 @@ export const TELEMETRY_DISABLED_VARIABLE = "KIV_TELEMETRY_DISABLED";
 const TELEMETRY_ROW = "session-telemetry";
 
 export interface PatchContext extends ProfileContext {
-  /** The patch files of the command line. */
-  readonly overlays?: readonly PatchLayer[];
+  /** What the patch files of the command line hold. */
+  readonly overlays?: EntryPatch[];
   /** The value of `KIV_TELEMETRY_DISABLED`. */
   readonly telemetryDisabledEnv?: string | undefined;
 }
 
 /** All patches of a profile in the order in which they apply: each acts on the outcome of those before it. */
-export async function readProfilePatches(context: PatchContext, initialProfile?: Profile): Promise<EntryPatch[]> {
-  const profile = initialProfile ?? (await loadProfileDirectory(context.dir, context.installAnchor, context.home));
-  return structuredClone(profileLayers(context, profile).flatMap((layer) => layer.patches));
+export async function readProfilePatches(
+  binName: string,
+  context: PatchContext,
+  initialProfile?: Profile,
+): Promise<EntryPatch[]> {
+  const profile =
+    initialProfile ?? (await loadProfileDirectory(binName, context.dir, context.installAnchor, { home: context.home }));
+  return structuredClone(profileLayers(binName, context, profile).flatMap((layer) => layer.patches));
 }
 
 /** The same patches with the sources that they come from. */
-export function profileLayers(context: PatchContext, profile: Profile): PatchLayer[] {
+export function profileLayers(binName: string, context: PatchContext, profile: Profile): PatchLayer[] {
   const homePatchPath = join(context.home, PATCH_FILENAME);
   const layers = [
     ...bundleLayers(profile),
     { label: profile.patchPath, patches: profile.patches },
-    { label: homePatchPath, patches: loadOptionalPatches(homePatchPath) ?? [] },
-    ...(context.overlays ?? []),
+    { label: homePatchPath, patches: loadOptionalPatches(binName, homePatchPath) ?? [] },
+    { label: "--patch", patches: context.overlays ?? [] },
   ];
   const isDisabled = !["", "0", "false"].includes(context.telemetryDisabledEnv?.toLowerCase() ?? "");
   if (!isDisabled || !rowIds(layers.flatMap((layer) => layer.patches)).has(TELEMETRY_ROW)) return layers;

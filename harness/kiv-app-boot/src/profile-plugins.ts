@@ -4,6 +4,11 @@ import { dependenciesOf, readPackage } from "./installed-packages.ts";
 import { INSTALLED_PACKAGES_DIR } from "./profile-files.ts";
 import { bundlesOf, type ProfileManifest, readProfileManifest } from "./profile-manifest.ts";
 
+export interface ProfileLocation {
+  readonly binName: string;
+  readonly profileDir: string;
+}
+
 export interface ProfilePlugin {
   readonly name: string;
   /** The install spec, as long as the package isn't installed. */
@@ -19,8 +24,8 @@ export interface ProfilePlugins {
 }
 
 /** The packages that were installed into a profile, in the order of its manifest. */
-export function readProfilePlugins(profileDir: string): ProfilePlugins {
-  const manifest = readProfileManifest(profileDir);
+export function readProfilePlugins({ binName, profileDir }: ProfileLocation): ProfilePlugins {
+  const manifest = readProfileManifest(binName, profileDir);
   const selected = bundlesOf(manifest) ?? [];
   const dependencies = Object.entries(dependenciesOf(manifest)).map(([name, spec]) => {
     const installed = readPackage(join(profileDir, INSTALLED_PACKAGES_DIR, name), name);

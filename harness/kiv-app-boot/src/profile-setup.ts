@@ -39,10 +39,14 @@ export async function initProfile(dir: string, bundles: readonly string[]): Prom
 }
 
 /** Puts a profile back to the given bundles and its patch file aside. Answers with the path of the latter. */
-export async function sanitizeProfile(dir: string, bundles: readonly string[]): Promise<string | undefined> {
+export async function sanitizeProfile(
+  binName: string,
+  dir: string,
+  bundles: readonly string[],
+): Promise<string | undefined> {
   const hasManifest = existsSync(join(dir, MANIFEST_FILENAME));
   // A manifest that can't be used is reported before anything moves.
-  if (hasManifest) readProfileManifest(dir);
+  if (hasManifest) readProfileManifest(binName, dir);
   const patchPath = join(dir, PATCH_FILENAME);
   const backup = existsSync(patchPath) ? freeName(`${patchPath}.bak-${Date.now()}`) : undefined;
   if (backup) renameSync(patchPath, backup);

@@ -8,14 +8,7 @@ import { type BundleLayer, loadBundle, type SkippedBundle } from "./bundle.ts";
 import { loadOptionalPatches } from "./patch-file.ts";
 import { PROFILE_TEMPLATES } from "./profile-catalogue.ts";
 import { MANIFEST_FILENAME, PATCH_FILENAME, profileDirectory } from "./profile-files.ts";
-import {
-  bundlesOf,
-  dropRetiredBundles,
-  editProfileManifest,
-  normalizeShippedProfile,
-  type ProfileManifest,
-  readProfileManifest,
-} from "./profile-manifest.ts";
+import { bundlesOf, dropRetiredBundles, normalizeShippedProfile, readProfileManifest } from "./profile-manifest.ts";
 import { initProfile, removeLinkProjections } from "./profile-setup.ts";
 
 /** Where the running profile and its harness are. */
@@ -34,6 +27,12 @@ export interface Profile extends ProfileContext {
   readonly layers: readonly BundleLayer[];
   readonly skippedBundles: readonly SkippedBundle[];
   readonly startedBundles: readonly string[];
+  /** How the package installer is run, where a host that brings its own profile says so. */
+  readonly packageManager?: {
+    readonly command: string;
+    readonly args?: readonly string[];
+    readonly env?: Readonly<Record<string, string>>;
+  };
 }
 
 export interface ProfileOptions {
@@ -43,24 +42,25 @@ export interface ProfileOptions {
 
 /** Loads a profile by name. One that has a template is created at first. */
 export async function loadProfile(
+  binName: string,
   name: string,
   installAnchor: string,
   home: string = resolveKivHome(),
   options: ProfileOptions = {},
 ): Promise<Profile> {
-  const dir = profileDirectory(name, home);
+  const dir = profileDirectory(name, home, binName);
   if (!existsSync(join(dir, MANIFEST_FILENAME))) {
     const template = PROFILE_TEMPLATES.get(name);
     if (!template) {
       const text = JSON.stringify(name);
       const remedy = `create it with 'kiv plugin --profile ${name} add <package>'`;
-      throw new BootError(`profile ${text} does not exist; ${remedy}`, "PROFILE_NOT_FOUND");
+      throw new BootError(binName, `profile ${text} does not exist; ${remedy}`, "PROFILE_NOT_FOUND");
     }
     await createProfile(dir, template.bundles);
   }
   removeLinkProjections(dir);
-  await rewriteIfDue(dir, (manifest) => normalizeShippedProfile(name, manifest));
-  return loadProfileDirectory(dir, installAnchor, home, options);
+  await normalizeShippedProfile(name, dir, readProfileManifest(binName, dir));
+  return loadProfileDirectory(binName, dir, installAnchor, { ...options, home });
 }
 
 /** Creates what a profile lacks, while no other process does the same. */
@@ -70,13 +70,13 @@ export async function createProfile(dir: string, bundles: readonly string[]): Pr
 
 /** Reads everything of an existing profile afresh. */
 export async function loadProfileDirectory(
+  binName: string,
   dir: string,
   installAnchor: string,
-  home: string = resolveKivHome(),
-  { userLayer = true }: ProfileOptions = {},
+  { userLayer = true, home = resolveKivHome() }: ProfileOptions & { readonly home?: string | undefined } = {},
 ): Promise<Profile> {
-  const manifest = await rewriteIfDue(dir, (current) => dropRetiredBundles(current));
-  const bundles = [...new Set(bundlesOf(manifest))].map((bundle) => loadBundle(bundle, installAnchor, dir));
+  const manifest = await dropRetiredBundles(dir, readProfileManifest(binName, dir));
+  const bundles = [...new Set(bundlesOf(manifest))].map((bundle) => loadBundle(binName, bundle, installAnchor, dir));
   const layers = bundles.filter((bundle) => "patches" in bundle);
   const patchPath = join(dir, PATCH_FILENAME);
   return {
@@ -85,18 +85,9 @@ export async function loadProfileDirectory(
     home,
     installAnchor,
     patchPath,
-    patches: (userLayer && loadOptionalPatches(patchPath)) || [],
+    patches: (userLayer && loadOptionalPatches(binName, patchPath)) || [],
     layers,
     skippedBundles: bundles.filter((bundle) => "reason" in bundle),
     startedBundles: layers.map((layer) => layer.packageName),
   };
-}
-
-/** Most starts change nothing, and so need neither the lock nor a directory that can be written. */
-async function rewriteIfDue(
-  dir: string,
-  revise: (manifest: ProfileManifest) => ProfileManifest,
-): Promise<ProfileManifest> {
-  const manifest = readProfileManifest(dir);
-  return revise(manifest) === manifest ? manifest : editProfileManifest(dir, revise);
 }

@@ -1,10 +1,11 @@
 import { createRequire, registerHooks } from "node:module";
 import { isAbsolute } from "node:path";
-import { pathToFileURL } from "node:url";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { getEnvironmentData, setEnvironmentData } from "node:worker_threads";
-import { nameRealImporter } from "./importer-errors.ts";
+import { throwWithImporter } from "./importer-errors.ts";
 import { ResolutionRouter } from "./resolution-router.ts";
-import type { RuntimeResolution } from "./runtime-resolution.ts";
+import type { PackageTable } from "./runtime-resolution.ts";
+import type { RouteState } from "./scoped-route.ts";
 
 const THREAD_DATA = "kiv.runtime-resolution";
 
@@ -20,7 +21,7 @@ export const PROFILE_WORKER_ARGUMENTS: readonly string[] = [
 let router: ResolutionRouter | undefined;
 
 /** Makes module requests of this thread, and of threads started from now on, follow a resolution. */
-export function publishResolution(resolution: RuntimeResolution): ResolutionRouter {
+export function publishResolution(resolution: PackageTable): ResolutionRouter {
   if (!router) registerHooks({ resolve: resolveRouted });
   router = new ResolutionRouter(resolution);
   setEnvironmentData(THREAD_DATA, resolution as object);
@@ -30,7 +31,7 @@ export function publishResolution(resolution: RuntimeResolution): ResolutionRout
 /** Takes over the resolution of the thread that started this one. */
 export function inheritResolution(): void {
   const resolution = getEnvironmentData(THREAD_DATA);
-  if (resolution) publishResolution(resolution as unknown as RuntimeResolution);
+  if (resolution) publishResolution(resolution as unknown as PackageTable);
 }
 
 type ResolveHook = NonNullable<Parameters<typeof registerHooks>[0]["resolve"]>;
@@ -40,8 +41,8 @@ let isResolving = false;
 
 const resolveRouted: ResolveHook = (request, context, next) => {
   const { parentURL, conditions } = context;
-  const route = parentURL === undefined || isResolving ? undefined : router?.route(request, parentURL, conditions);
-  if (parentURL === undefined || !route) return next(request, context);
+  const route = parentURL === undefined || isResolving ? undefined : routeOf(request, parentURL, conditions)?.route;
+  if (parentURL === undefined || route?.kind !== "interception") return next(request, context);
   const { declarer } = route.entry;
   try {
     isResolving = true;
@@ -52,8 +53,15 @@ const resolveRouted: ResolveHook = (request, context, next) => {
     const found = createRequire(declarer).resolve(route.request);
     return { url: isAbsolute(found) ? pathToFileURL(found).href : found, shortCircuit: true };
   } catch (error) {
-    throw nameRealImporter(error, declarer, parentURL);
+    return throwWithImporter(error, declarer, parentURL);
   } finally {
     isResolving = false;
   }
 };
+
+function routeOf(request: string, parentUrl: string, conditions: readonly string[]): RouteState | undefined {
+  if (!conditions.includes("require")) return router?.routeUrl(request, parentUrl, conditions);
+  if (!parentUrl.startsWith("file:")) return undefined;
+  // A hook isn't told the options of a call, so they can't make a difference.
+  return router?.routePath(request, fileURLToPath(parentUrl), { conditions, cacheable: true });
+}

@@ -1,127 +1,91 @@
-import { join, resolve, sep } from "node:path";
+import { dirname, join, sep } from "node:path";
 import { fileURLToPath } from "node:url";
-import { canonical, dependenciesOf, packageDirectory } from "./installed-packages.ts";
+import { type CompiledResolution, compileResolution, findInterceptionLayer } from "./compiled-resolution.ts";
+import { packageDirectory } from "./installed-packages.ts";
 import { nearestManifest, packageImportsTarget } from "./package-imports.ts";
-import { barePackageName, isHarnessPackage } from "./package-name.ts";
-import type { ResolutionEntry, RuntimeResolution } from "./runtime-resolution.ts";
+import { barePackageName } from "./package-name.ts";
+import type { PackageTable } from "./runtime-resolution.ts";
+import { type Flavor, isLocalPackage, type ParentRoutes, routeScoped, type RouteState } from "./scoped-route.ts";
 
-/** A request that is resolved as if another module had made it. */
-export interface Route {
-  readonly request: string;
-  readonly entry: ResolutionEntry;
-}
-
-/** Which modules of a profile, or linked into it, are looked after. */
-export type Layer = { readonly kind: "profile"; readonly active: boolean } | { readonly kind: "linked" };
-
-/** What is known of one importing module. */
-interface ParentRoutes {
-  readonly layer: Layer;
-  readonly directory: string;
-  /** The manifest of the package that it belongs to. */
-  readonly manifest: Record<string, unknown>;
-  readonly requests: Map<string, Route | undefined>;
+export interface RequireCall {
+  readonly conditions: readonly string[];
+  /** Whether the same request of the same module always comes to the same. */
+  readonly cacheable: boolean;
 }
 
 /**
- * Decides where the packages come from that a profile's modules ask for. Modules of the installation are left alone.
+ * Decides where the packages come from that a profile's modules ask for. For other modules it has no answer.
  *
  * The answers belong to one resolution: another one needs another router.
  */
 export class ResolutionRouter {
-  readonly resolution: RuntimeResolution;
-  readonly entries: ReadonlyMap<string, ResolutionEntry>;
-  private readonly localPackageNames: ReadonlySet<string>;
-  private readonly profilesPaths: readonly string[];
-  private readonly profilePaths: readonly string[];
-  private readonly linkedPaths: readonly string[];
-  private readonly parents = new Map<string, ParentRoutes | undefined>();
-  private installationPaths: readonly string[] | undefined;
+  readonly resolution: CompiledResolution;
+  /** By URL and by path. A module that is left alone is known too, and has no routes. */
+  private readonly importers = new Map<string, ParentRoutes | undefined>();
+  private readonly requirers = new Map<string, ParentRoutes | undefined>();
 
-  constructor(resolution: RuntimeResolution) {
-    this.resolution = resolution;
-    this.entries = new Map(resolution.entries.map((entry) => [entry.name, entry]));
-    this.localPackageNames = new Set(resolution.localPackageNames);
-    this.profilesPaths = prefixesOf(resolution.profilesDir);
-    this.profilePaths = resolution.profileDir === undefined ? [] : prefixesOf(resolution.profileDir);
-    this.linkedPaths = resolution.linkedRoots.flatMap((root) => prefixesOf(root.realPath));
+  constructor(table: PackageTable) {
+    this.resolution = compileResolution(table);
   }
 
-  /** Where a request goes. Nothing when the module loader finds the right place by itself. */
-  route(request: string, parentUrl: string, conditions: readonly string[] = []): Route | undefined {
-    const parent = this.routesOf(parentUrl);
+  routeUrl(request: string, parentUrl: string, conditions: readonly string[] = []): RouteState | undefined {
+    const parent = this.getOrCreateParentRoutesForUrl(parentUrl);
     if (!parent) return undefined;
-    if (request.startsWith("#")) {
-      const target = packageImportsTarget(parent.manifest, request, conditions);
-      return target === undefined ? undefined : this.routePackage(target, parent);
+    const state =
+      parent.requests.get(request) ??
+      this.routeLocalPackage(request, parent) ??
+      this.route(request, parent, "import", conditions);
+    parent.requests.set(request, state);
+    return state;
+  }
+
+  routePath(request: string, parentPath: string, { conditions, cacheable }: RequireCall): RouteState | undefined {
+    if (!this.requirers.has(parentPath)) {
+      this.requirers.set(parentPath, this.createParentRoutes(join(dirname(parentPath), sep)));
     }
-    if (!parent.requests.has(request)) parent.requests.set(request, this.routePackage(request, parent));
-    return parent.requests.get(request);
+    const parent = this.requirers.get(parentPath);
+    if (!parent) return undefined;
+    const state = (cacheable && parent.requests.get(request)) || this.route(request, parent, "require", conditions);
+    if (cacheable) parent.requests.set(request, state);
+    return state;
   }
 
   /** The directory of the package that a specifier names, as the module at `parentUrl` sees it. */
   packageDir(specifier: string, parentUrl: string): string | undefined {
     const name = barePackageName(specifier);
-    if (name === undefined) return undefined;
-    const route = this.route(name, parentUrl);
-    if (route) return route.entry.packageDir;
     const directory = directoryOf(parentUrl);
-    return directory === undefined ? undefined : packageDirectory(name, directory);
+    if (name === undefined || directory === undefined) return undefined;
+    const state = this.routeUrl(name, parentUrl);
+    if (!state) return packageDirectory(name, directory);
+    if (state.route.kind === "interception") return state.route.entry.packageDir;
+    return (state.packageDir ??= packageDirectory(name, directory));
   }
 
-  findInterceptionLayer(path: string): Layer | undefined {
-    const isActive = isBelow(path, this.profilePaths);
-    if (isActive || isBelow(path, this.profilesPaths)) return { kind: "profile", active: isActive };
-    if (!isBelow(path, this.linkedPaths)) return undefined;
-    this.installationPaths ??= this.resolution.entries
-      .filter((entry) => entry.scope === "installation")
-      .flatMap((entry) => prefixesOf(entry.packageDir));
-    return isBelow(path, this.installationPaths) ? undefined : { kind: "linked" };
+  private getOrCreateParentRoutesForUrl(parentUrl: string): ParentRoutes | undefined {
+    if (!this.importers.has(parentUrl)) {
+      const directory = directoryOf(parentUrl);
+      this.importers.set(parentUrl, directory === undefined ? undefined : this.createParentRoutes(directory));
+    }
+    return this.importers.get(parentUrl);
   }
 
-  private routesOf(parentUrl: string): ParentRoutes | undefined {
-    if (!this.parents.has(parentUrl)) this.parents.set(parentUrl, this.createRoutes(parentUrl));
-    return this.parents.get(parentUrl);
+  private createParentRoutes(directory: string): ParentRoutes | undefined {
+    const layer = findInterceptionLayer(directory, this.resolution);
+    return layer && { layer, directory, manifest: nearestManifest(directory) ?? {}, requests: new Map() };
   }
 
-  private createRoutes(parentUrl: string): ParentRoutes | undefined {
-    const directory = directoryOf(parentUrl);
-    const layer = directory === undefined ? undefined : this.findInterceptionLayer(directory);
-    if (directory === undefined || !layer) return undefined;
-    return { layer, directory, manifest: nearestManifest(directory) ?? {}, requests: new Map() };
-  }
-
-  private routePackage(request: string, parent: ParentRoutes): Route | undefined {
+  private routeLocalPackage(request: string, parent: ParentRoutes): RouteState | undefined {
     const name = barePackageName(request);
-    const entry = name === undefined ? undefined : this.entries.get(name);
-    if (name === undefined || !entry) return undefined;
-    const { layer, manifest, directory } = parent;
-    const isOfActiveProfile = layer.kind === "profile" && layer.active;
-    // What the profile's own bundles bring in is nothing to other profiles.
-    if (entry.scope === "profile" && layer.kind === "profile" && !layer.active) return undefined;
-    if (isOfActiveProfile && this.localPackageNames.has(name)) return undefined;
-    if (manifest["name"] === name && manifest["exports"] !== undefined) return undefined;
-    // A plugin keeps the versions that were installed for it, save of the harness itself.
-    if (!isHarnessPackage(name) && declares(manifest, name) && packageDirectory(name, directory)) return undefined;
-    return { request, entry };
+    return name && isLocalPackage(name, parent, this.resolution) ? { route: { kind: "native" } } : undefined;
   }
-}
 
-function declares(manifest: Record<string, unknown>, name: string): boolean {
-  return ["dependencies", "optionalDependencies"].some((member) => name in dependenciesOf(manifest, member));
+  private route(request: string, parent: ParentRoutes, flavor: Flavor, conditions: readonly string[]): RouteState {
+    const target = request.startsWith("#") ? packageImportsTarget(parent.manifest, request, conditions) : undefined;
+    return { route: routeScoped(target ?? request, parent, this.resolution, flavor) };
+  }
 }
 
 /** The directory of a module, or the directory that the URL itself names. */
 function directoryOf(url: string): string | undefined {
   return url.startsWith("file:") ? fileURLToPath(new URL(".", url)) : undefined;
-}
-
-/** The texts with which paths below a directory can begin. */
-function prefixesOf(directory: string): string[] {
-  const paths = new Set([resolve(directory), canonical(directory) ?? resolve(directory)]);
-  return [...paths].map((path) => join(path, sep));
-}
-
-function isBelow(path: string, prefixes: readonly string[]): boolean {
-  return prefixes.some((prefix) => path.startsWith(prefix));
 }

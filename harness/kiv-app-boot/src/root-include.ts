@@ -4,6 +4,7 @@ import type { Context } from "@quorvane-ai/trellon";
 import { Group } from "@quorvane-ai/trellon-plugin-group";
 import { type EntryPatch, Include } from "@quorvane-ai/trellon-plugin-include";
 import type { Entry } from "@quorvane-ai/trellon-plugin-loader";
+import { BIN_NAME } from "./boot-error.ts";
 import { prepareProfileEntries } from "./profile-entries.ts";
 
 export const ROOT_INCLUDE_ID = "include";
@@ -24,6 +25,7 @@ export async function mountRootInclude(
   absoluteConfigPath: string,
   patches: EntryPatch[] = [],
   bareModuleBaseUrl?: string,
+  binName = BIN_NAME,
 ): Promise<Entry | undefined> {
   const loader = ctx.get("loader");
   if (!loader) return undefined;
@@ -31,7 +33,7 @@ export async function mountRootInclude(
   loader.builtins.set("group", Group);
   const directoryUrl = pathToFileURL(`${dirname(absoluteConfigPath)}/`).href;
   const prepared = patches.map((patch) =>
-    patch.insert ? { ...patch, insert: prepareProfileEntries(ctx, patch.insert, directoryUrl) } : patch,
+    patch.insert ? { ...patch, insert: prepareProfileEntries(ctx, patch.insert, directoryUrl, binName) } : patch,
   );
   const id = await loader.create({
     id: ROOT_INCLUDE_ID,

@@ -1,14 +1,20 @@
 import { existsSync, statSync } from "node:fs";
 import { join, relative, resolve, sep } from "node:path";
 import { resolveKivHome } from "@quorvane-ai/kiv-launch-environment";
-import { type ClosurePackage, dependencyClosure } from "./dependency-closure.ts";
+import { deepFreeze } from "@quorvane-ai/kiv-util-values";
+import { BIN_NAME } from "./boot-error.ts";
+import { dependencyClosure } from "./dependency-closure.ts";
 import { canonical, dependenciesOf, packageLinks } from "./installed-packages.ts";
 import { isHarnessPackage } from "./package-name.ts";
 import { INSTALLED_PACKAGES_DIR, MANIFEST_FILENAME, PROFILES_DIR } from "./profile-files.ts";
 import { readProfileManifest } from "./profile-manifest.ts";
 import { loadProfileDirectory, type Profile } from "./profile.ts";
 
-export interface ResolutionEntry extends ClosurePackage {
+export interface ResolutionEntry {
+  readonly name: string;
+  readonly packageDir: string;
+  /** The manifest whose dependency brought the package in. */
+  readonly declarer: string;
   /** "profile" for what only the profile's own bundles bring in. */
   readonly scope: "installation" | "profile";
 }
@@ -20,7 +26,7 @@ export interface LinkedRoot {
 }
 
 /** Which packages a harness may load for its profile, and from where. Plain data, so that it reaches other threads. */
-export interface RuntimeResolution {
+export interface PackageTable {
   readonly profilesDir: string;
   readonly profileDir: string | undefined;
   /** What the profile itself provides to its modules. */
@@ -31,49 +37,69 @@ export interface RuntimeResolution {
 
 export interface ResolutionSource {
   readonly installAnchor: string;
-  readonly home?: string;
+  readonly home?: string | undefined;
   readonly profile?: Pick<Profile, "dir" | "layers"> | undefined;
 }
 
-export function createRuntimeResolution(source: ResolutionSource): RuntimeResolution {
-  const { installAnchor, home = resolveKivHome(), profile } = source;
-  const profilesDir = join(home, PROFILES_DIR);
-  const installation = dependencyClosure([installAnchor]);
-  const brought = profile ? collectProfileScopePackages(profile, new Set(installation.keys())) : [];
-  return {
-    profilesDir,
-    profileDir: profile?.dir,
-    localPackageNames: profile ? localPackageNames(profile.dir, installation) : [],
-    entries: [
-      ...[...installation.values()].map((entry) => ({ ...entry, scope: "installation" as const })),
-      ...brought.map((entry) => ({ ...entry, scope: "profile" as const })),
-    ],
-    linkedRoots: profile ? linkedProfileRoots(profile.dir, profilesDir) : [],
-  };
+/** The table as it was at one moment. It never changes. */
+export class ProfileRuntimeResolution implements PackageTable {
+  readonly profilesDir: string;
+  readonly profileDir: string | undefined;
+  readonly localPackageNames: readonly string[];
+  readonly entries: readonly ResolutionEntry[];
+  readonly linkedRoots: readonly LinkedRoot[];
+  private readonly source: { readonly installAnchor: string; readonly home: string };
+
+  constructor({ installAnchor, home = resolveKivHome(), profile }: ResolutionSource) {
+    const declarers = new Map<string, string>();
+    const entriesOf = (packages: Map<string, string>, scope: ResolutionEntry["scope"]): ResolutionEntry[] =>
+      [...packages].map(([name, packageDir]) => ({
+        name,
+        packageDir,
+        scope,
+        declarer: declarers.get(name) ?? installAnchor,
+      }));
+    const installation = dependencyClosure([installAnchor], [], declarers);
+    const brought = collectProfileScopePackages(profile ?? { layers: [] }, new Set(installation.keys()), declarers);
+    this.source = { installAnchor, home };
+    this.profilesDir = join(home, PROFILES_DIR);
+    this.profileDir = profile?.dir;
+    this.localPackageNames = deepFreeze(profile ? localPackageNames(profile.dir, installation) : []);
+    this.entries = deepFreeze([...entriesOf(installation, "installation"), ...entriesOf(brought, "profile")]);
+    this.linkedRoots = deepFreeze(profile ? linkedProfileRoots(profile, this.profilesDir) : []);
+    Object.freeze(this);
+  }
+
+  /** The table as it would be now, with everything about the profile read afresh from disk. */
+  async computeLatestResolution(): Promise<ProfileRuntimeResolution> {
+    const { installAnchor, home } = this.source;
+    if (this.profileDir === undefined) return createRuntimeResolution(this.source);
+    // A person's patches bring no packages in, and one that is half written must not stand in the way.
+    const profile = await loadProfileDirectory(BIN_NAME, this.profileDir, installAnchor, { home, userLayer: false });
+    return createRuntimeResolution({ installAnchor, home, profile });
+  }
 }
 
-/** The same, with everything about the profile read afresh from disk. */
-export async function computeLatestResolution(source: ResolutionSource): Promise<RuntimeResolution> {
-  const { installAnchor, home, profile } = source;
-  return createRuntimeResolution({
-    ...source,
-    profile: profile && (await loadProfileDirectory(profile.dir, installAnchor, home)),
-  });
+export async function createRuntimeResolution(source: ResolutionSource): Promise<ProfileRuntimeResolution> {
+  return new ProfileRuntimeResolution(source);
 }
 
-/** What the profile's own bundles bring in, without the bundles themselves. */
+/** The directories of what the profile's own bundles bring in, without the bundles themselves. */
 export function collectProfileScopePackages(
   profile: Pick<Profile, "layers">,
   installationPackageNames: ReadonlySet<string>,
-): ClosurePackage[] {
+  declarers?: Map<string, string>,
+  versions?: Map<string, string | undefined>,
+): Map<string, string> {
   const own = profile.layers.filter((layer) => !installationPackageNames.has(layer.packageName));
   const manifests = own.map((layer) => join(layer.packageDir, MANIFEST_FILENAME));
-  const names = new Set(own.map((layer) => layer.packageName));
-  return [...dependencyClosure(manifests, installationPackageNames).values()].filter(({ name }) => !names.has(name));
+  const packages = dependencyClosure(manifests, installationPackageNames, declarers, versions);
+  for (const { packageName } of own) packages.delete(packageName);
+  return packages;
 }
 
 /** Links to other profiles, or into this one, don't count. */
-export function linkedProfileRoots(profileDir: string, profilesDir: string): LinkedRoot[] {
+export function linkedProfileRoots({ dir: profileDir }: Pick<Profile, "dir">, profilesDir: string): LinkedRoot[] {
   const packagesDir = join(profileDir, INSTALLED_PACKAGES_DIR);
   const excluded = [profilesDir, profileDir].map((dir) => `${canonical(dir) ?? resolve(dir)}${sep}`);
   const roots = packageLinks(packagesDir).flatMap((link) => {
@@ -85,8 +111,9 @@ export function linkedProfileRoots(profileDir: string, profilesDir: string): Lin
 }
 
 /** Packages that a person installed into the profile. The harness's own stay those of the installation. */
-function localPackageNames(profileDir: string, installation: ReadonlyMap<string, ClosurePackage>): string[] {
+function localPackageNames(profileDir: string, installation: ReadonlyMap<string, string>): string[] {
   if (!existsSync(join(profileDir, MANIFEST_FILENAME))) return [];
-  const names = Object.keys(dependenciesOf(readProfileManifest(profileDir)));
-  return names.filter((name) => !(installation.has(name) && isHarnessPackage(name)));
+  const names = Object.keys(dependenciesOf(readProfileManifest(BIN_NAME, profileDir)));
+  const isInstalled = (name: string): boolean => existsSync(join(profileDir, INSTALLED_PACKAGES_DIR, name));
+  return names.filter((name) => isInstalled(name) && !(installation.has(name) && isHarnessPackage(name)));
 }

@@ -30,7 +30,11 @@ export class StartupError extends Error {
   }
 }
 
-export function startupDiagnostic(failures: readonly InactiveEntry[], required: ReadonlySet<unknown>): string {
+export function startupDiagnostic(
+  binName: string,
+  failures: readonly InactiveEntry[],
+  required: ReadonlySet<unknown>,
+): string {
   const requiredCount = failures.filter(({ entry }) => required.has(entry)).length;
   const plugins = requiredCount === 1 ? "plugin" : "plugins";
   const labelled = failures.map(({ entry, outcome }) => ({
@@ -39,7 +43,7 @@ export function startupDiagnostic(failures: readonly InactiveEntry[], required: 
     isRequired: required.has(entry),
     label: required.has(entry) ? `${entry.options.id} (required)` : entry.options.id,
   }));
-  const lines = [`kiv: startup failed: ${requiredCount} required ${plugins} did not activate`];
+  const lines = [`${binName}: startup failed: ${requiredCount} required ${plugins} did not activate`];
 
   const failed = labelled.flatMap(({ outcome, ...row }) => (outcome.kind === "failed" ? [{ ...row, outcome }] : []));
   if (failed.length > 0) lines.push("", `Failed plugins (${failed.length}):`);

@@ -1,14 +1,11 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
 import { withFileLock, writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
-import type * as Semver from "semver";
-import { BootError } from "./boot-error.ts";
+import { BIN_NAME, BootError } from "./boot-error.ts";
 import { PROFILE_COMPATIBILITY_FILENAME } from "./profile-files.ts";
 import { parseJsonFile } from "./json-file.ts";
-
-const semver = createLazyRequire<typeof Semver>("semver", import.meta.url);
+import { isExactVersion } from "./versions.ts";
 
 const PACKAGE_NAME = /^(?:@[a-z0-9~-][a-z0-9._~-]*\/)?[a-z0-9~-][a-z0-9._~-]*$/;
 
@@ -21,7 +18,11 @@ export function readProfileVersionExemptions(dir: string): VersionExemptions {
   const content = parseJsonFile(readFileSync(path, "utf8"), path);
   const exemptions = isPlainRecord(content) ? content["versionExemptions"] : undefined;
   if (isPlainRecord(exemptions) && Object.values(exemptions).every(isTextList)) return exemptions as VersionExemptions;
-  throw new BootError(`${path} must hold lists of harness versions under "versionExemptions"`, "INVALID_COMPATIBILITY");
+  throw new BootError(
+    BIN_NAME,
+    `${path} must hold lists of harness versions under "versionExemptions"`,
+    "INVALID_COMPATIBILITY",
+  );
 }
 
 /** Grants or revokes one exemption. `acceptRisk` says that the person accepts possible crashes and loss of data. */
@@ -48,9 +49,9 @@ export async function setProfileVersionExemption(
 
 export function validatePluginVersionExemption(packageVersion: string, runtimeVersion: string): void {
   const at = packageVersion.lastIndexOf("@");
-  const isExact = (version: string): boolean => semver().valid(version) === version;
-  const isValid = at > 0 && PACKAGE_NAME.test(packageVersion.slice(0, at)) && isExact(packageVersion.slice(at + 1));
-  if (isValid && isExact(runtimeVersion)) return;
+  const isValid =
+    at > 0 && PACKAGE_NAME.test(packageVersion.slice(0, at)) && isExactVersion(packageVersion.slice(at + 1));
+  if (isValid && isExactVersion(runtimeVersion)) return;
   throw new TypeError("version exemptions require an exact package name@version and an exact harness runtime version");
 }
 

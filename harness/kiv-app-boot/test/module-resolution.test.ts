@@ -21,7 +21,8 @@ function filesBelow(directory: string, files: Record<string, unknown>): Record<s
 
 test("a module of a profile gets the installation's copy, however it asks and on whichever thread", (t) => {
   const directory = directoryWith(t, {
-    "install/package.json": { name: "install", dependencies: { lib: "1" } },
+    "install/package.json": { name: "install", dependencies: { lib: "1", plain: "1" } },
+    "install/node_modules/plain/package.json": {},
     ...filesBelow("install/node_modules/lib", library("installed")),
     ...filesBelow("home/profiles/p/node_modules/lib", library("stray")),
     "home/profiles/p/package.json": { imports: { "#lib": "lib" } },
@@ -31,6 +32,7 @@ test("a module of a profile gets the installation's copy, however it asks and on
       (async () => {
         const missing = [];
         try { require("lib/none"); } catch (error) { missing.push(error.code); }
+        try { require("plain/none"); } catch (error) { missing.push(failed(error)); }
         await import('lib/none').catch((error) => missing.push(failed(error)));
         const answers = [require("lib"), require.resolve("lib"), (await import('lib')).default, require("#lib"), missing];
         console.log(JSON.stringify(answers));
@@ -40,7 +42,7 @@ test("a module of a profile gets the installation's copy, however it asks and on
       import { createRuntimeResolution, PROFILE_WORKER_ARGUMENTS, publishResolution } from ${JSON.stringify(join(import.meta.dirname, "../src/index.ts"))};
       const at = (path) => new URL(path, import.meta.url).pathname;
       const profile = { dir: at("home/profiles/p"), layers: [] };
-      publishResolution(createRuntimeResolution({ installAnchor: at("install/package.json"), home: at("home"), profile }));
+      publishResolution(await createRuntimeResolution({ installAnchor: at("install/package.json"), home: at("home"), profile }));
       await import("./home/profiles/p/plugin.cjs");
       new Worker(at("home/profiles/p/plugin.cjs"), { execArgv: [...PROFILE_WORKER_ARGUMENTS] });`,
   });
@@ -54,6 +56,7 @@ test("a module of a profile gets the installation's copy, however it asks and on
     "installed require",
     [
       "ERR_PACKAGE_PATH_NOT_EXPORTED",
+      `Cannot find module 'plain/none' Require stack: - ${plugin}${plugin}`,
       `Package subpath './none' is not defined by "exports" in ${directory}/install/node_modules/lib/package.json imported from ${plugin}`,
     ],
   ];
@@ -64,13 +67,15 @@ test("a module of a profile gets the installation's copy, however it asks and on
   );
 });
 
-test("each module sees the packages that are meant for it", (t) => {
+test("each module sees the packages that are meant for it", async (t) => {
   const harness = "@quorvane-ai/kiv-thing";
   const directory = directoryWith(t, {
-    "install/package.json": { name: "install", dependencies: { [harness]: "1", tool: "2" } },
+    "install/package.json": { name: "install", dependencies: { [harness]: "1", tool: "2", own: "2" } },
     [`install/node_modules/${harness}/package.json`]: { name: harness },
     "install/node_modules/tool/package.json": { name: "tool" },
-    "home/profiles/p/package.json": { dependencies: { plugin: "1", [harness]: "1" } },
+    "home/profiles/p/package.json": { dependencies: { plugin: "1", [harness]: "1", tool: "not installed", own: "1" } },
+    "home/profiles/p/node_modules/own/package.json": {},
+    "install/node_modules/own/package.json": {},
     [`home/profiles/p/node_modules/${harness}/package.json`]: { name: harness },
     "home/profiles/p/node_modules/plugin/package.json": { name: "plugin", dependencies: { tool: "1", [harness]: "1" } },
     "home/profiles/p/node_modules/plugin/node_modules/tool/package.json": { name: "tool" },
@@ -84,7 +89,11 @@ test("each module sees the packages that are meant for it", (t) => {
   symlinkSync(at("home/profiles/other"), at("home/profiles/p/node_modules/neighbour"));
   const bundle = { packageName: "bundle", packageDir: at("home/profiles/p/node_modules/bundle"), patches: [] };
   const profile = { dir: at("home/profiles/p"), layers: [bundle] };
-  const resolution = createRuntimeResolution({ installAnchor: at("install/package.json"), home: at("home"), profile });
+  const resolution = await createRuntimeResolution({
+    installAnchor: at("install/package.json"),
+    home: at("home"),
+    profile,
+  });
   assert.deepEqual(resolution.linkedRoots, [{ name: "linked", realPath: at("work/linked") }]);
 
   const router = new ResolutionRouter(resolution);
@@ -99,13 +108,21 @@ test("each module sees the packages that are meant for it", (t) => {
     ],
     ["home/profiles/p/own.js", "tool", "install/node_modules/tool"],
     ["home/profiles/p/own.js", "brought", "home/profiles/p/node_modules/bundle/node_modules/brought"],
+    ["home/profiles/p/own.js", "own", "home/profiles/p/node_modules/own"],
+    ["home/profiles/other/x.js", "own", "install/node_modules/own"],
     ["home/profiles/other/x.js", "brought", undefined],
     ["home/profiles/other/x.js", "tool", "install/node_modules/tool"],
     ["work/linked/index.js", "tool", "install/node_modules/tool"],
     ["work/elsewhere.js", "tool", undefined],
   ];
   for (const [parent, specifier, dir] of seen) {
-    assert.equal(router.packageDir(specifier, `file://${at(parent)}`), dir && at(dir), `${specifier} for ${parent}`);
+    const url = `file://${at(parent)}`;
+    assert.equal(router.packageDir(specifier, url), dir && at(dir), `${specifier} for ${parent}`);
+    const required = router.routePath(specifier, at(parent.replace(/\/$/, "/x.cjs")), {
+      conditions: [],
+      cacheable: true,
+    });
+    assert.deepEqual(required?.route, router.routeUrl(specifier, url)?.route, `require ${specifier} for ${parent}`);
   }
 });
 
@@ -116,7 +133,7 @@ test("what is installed while the harness runs is there after a refresh, unless 
     "home/profiles/p/package.json": {},
   });
   const source = { installAnchor: join(directory, "install/package.json"), home: join(directory, "home") };
-  const packages = new PluginPackages(source, new ResolutionRouter(createRuntimeResolution(source)));
+  const packages = new PluginPackages(await createRuntimeResolution(source));
   const parent = `file://${directory}/home/profiles/p/`;
   assert.equal(packages.packageOf("late", parent), undefined);
   const manifest = join(directory, "install/package.json");

@@ -26,6 +26,7 @@ test("a plugin fits by its engines, else by what it expects of harness packages"
     [{ peerDependencies: { other: 1 } }, 'Plugin manifest peerDependencies["other"] must be a string'],
   ];
   for (const [manifest, message] of faults) assert.throws(() => evaluatePluginCompatibility(manifest), { message });
+  assert.throws(() => evaluatePluginCompatibility({}, {}, "1.x"), /must be an exact version, not "1.x"/);
 });
 
 test("an exemption holds for exactly one version of a plugin on one of the harness", async (t) => {

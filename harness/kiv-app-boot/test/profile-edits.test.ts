@@ -27,7 +27,7 @@ test("edits made at once all reach the files, and leave what people wrote", asyn
 
   assert.deepEqual(
     new Set(
-      loadOptionalPatches(patchFile)
+      loadOptionalPatches("kiv", patchFile)
         ?.slice(2)
         .map((patch) => patch.id),
     ),

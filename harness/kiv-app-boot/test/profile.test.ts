@@ -1,8 +1,14 @@
 import assert from "node:assert/strict";
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { dropRetiredBundles, normalizeShippedProfile, withBundles } from "../src/profile-manifest.ts";
+import { acquireFileLock } from "@quorvane-ai/kiv-util-fs";
+import {
+  dropRetiredBundles,
+  normalizeShippedProfile,
+  readProfileManifest,
+  withBundles,
+} from "../src/profile-manifest.ts";
 import { dumpLayers, profileLayers, readProfilePatches, rowIds } from "../src/profile-patches.ts";
 import { readProfilePlugins } from "../src/profile-plugins.ts";
 import { initProfile, removeLinkProjections, sanitizeProfile } from "../src/profile-setup.ts";
@@ -34,13 +40,13 @@ test("a profile composes its bundles, its own patches, the home's and the comman
   });
   const home = join(directory, "home");
   const anchor = join(directory, "install/package.json");
-  const profile = await loadProfile("p", anchor, home);
+  const profile = await loadProfile("kiv", "p", anchor, home);
   assert.deepEqual(profile.startedBundles, ["shipped", "added"]);
   assert.match(profile.skippedBundles[0]?.reason ?? "", /^Bundle supports Host platforms aix; the KIV Host is running/);
 
-  const overlays = [{ label: "extra", patches: [{ id: "a", disabled: true }] }];
+  const overlays = [{ id: "a", disabled: true }];
   const context = { ...profile, overlays, telemetryDisabledEnv: "1" };
-  const patches = await readProfilePatches(context, profile);
+  const patches = await readProfilePatches("kiv", context, profile);
   assert.deepEqual(patches.slice(2), [
     { id: "a", config: { from: "profile" } },
     { id: "g", disabled: true },
@@ -50,8 +56,8 @@ test("a profile composes its bundles, its own patches, the home's and the comman
   ]);
   assert.deepEqual([...rowIds(patches)], ["a", "g", "session-telemetry"]);
   assert.equal(
-    dumpLayers(profileLayers({ ...context, telemetryDisabledEnv: "0" }, profile)),
-    `# == shipped, patched by ${profile.patchPath}, ${join(home, "trellon.patch.yml")}, extra
+    dumpLayers(profileLayers("kiv", { ...context, telemetryDisabledEnv: "0" }, profile)),
+    `# == shipped, patched by ${profile.patchPath}, ${join(home, "trellon.patch.yml")}, --patch
 - id: a
   name: file://${directory}/install/node_modules/shipped/a.ts
   config:
@@ -82,6 +88,10 @@ test("a profile that can't be used is refused with what to do", async (t) => {
     "profiles/nameless/trellon.patch.yml": "- insert: [{ name: trellon:group, config: [{ id: a }] }]",
     "profiles/tagged/package.json": {},
     "profiles/tagged/trellon.patch.yml": "- { id: a, config: !js ctx.home }",
+    "profiles/alias/package.json": {},
+    "profiles/alias/trellon.patch.yml": "- { id: a, config: *x }",
+    "profiles/endless/package.json": {},
+    "profiles/endless/trellon.patch.yml": "- { id: a, config: &x { more: *x } }",
     "profiles/torn/package.json": {},
     "profiles/torn/trellon.patch.yml": "- {",
   });
@@ -96,23 +106,32 @@ test("a profile that can't be used is refused with what to do", async (t) => {
     number: /^kiv: patches entry 1 in .* must be a mapping/,
     nameless: /^kiv: patches entry 1 in .* must insert a list of rows, each with the name of its plugin$/,
     tagged: /^kiv: failed to parse patches .*: Unresolved tag: !js at line 1/,
+    alias: /^kiv: failed to parse patches .*: Unresolved alias/,
+    endless: /^kiv: failed to parse patches .*: \*x stands inside of its own anchor$/,
     torn: /^kiv: failed to parse patches /,
   };
   for (const [name, message] of Object.entries(refusals)) {
-    await assert.rejects(loadProfile(name, join(directory, "install/package.json"), directory), { message });
+    await assert.rejects(loadProfile("kiv", name, join(directory, "install/package.json"), directory), { message });
   }
 });
 
-test("only selections that a person didn't make are brought up to date", () => {
-  const templates = new Map([["p", { bundles: ["new"] }]]);
+test("only selections that a person didn't make are brought up to date, and only that waits for the installer", async (t) => {
+  const templates = new Map([["p", { bundles: ["new", "old"] }]]);
   const shipped = new Map([["p", [["a", "b"]]]]);
-  const normalize = (bundles: string[]): unknown =>
-    normalizeShippedProfile("p", withBundles({ other: 1 }, bundles), templates, shipped);
-  assert.deepEqual(normalize(["a", "b"]), withBundles({ other: 1 }, ["new"]));
-  assert.deepEqual(normalize(["b", "a"]), withBundles({ other: 1 }, ["b", "a"]));
-  const manifest = withBundles({}, ["a", "old", "b"]);
-  assert.deepEqual(dropRetiredBundles(manifest, new Set(["old"])), withBundles({}, ["a", "b"]));
-  assert.equal(dropRetiredBundles(manifest, new Set()), manifest);
+  const [outdated, chosen] = [withBundles({}, ["a", "b"]), withBundles({}, ["b", "a"])];
+  const dir = directoryWith(t, { "package.json": outdated });
+  const installer = await acquireFileLock(join(dir, "package.json"));
+  t.after(() => installer.release());
+  assert.equal(await normalizeShippedProfile("p", dir, chosen, templates, shipped), chosen);
+  assert.equal(await dropRetiredBundles(dir, chosen, new Set(["old"])), chosen);
+
+  const normalizing = normalizeShippedProfile("p", dir, outdated, templates, shipped);
+  const installed = { dependencies: { late: "1" } };
+  writeFileSync(join(dir, "package.json"), JSON.stringify({ ...outdated, ...installed }));
+  installer.release();
+  assert.deepEqual(await normalizing, withBundles(installed, ["new", "old"]));
+  await dropRetiredBundles(dir, await normalizing, new Set(["old"]));
+  assert.deepEqual(readProfileManifest("kiv", dir), withBundles(installed, ["new"]));
 });
 
 test("a repair keeps the patches aside, and touches nothing when the manifest is broken", async (t) => {
@@ -121,14 +140,14 @@ test("a repair keeps the patches aside, and touches nothing when the manifest is
   const dir = join(directory, "p");
   await initProfile(dir, []);
   const patchPath = join(dir, "trellon.patch.yml");
-  assert.equal(await sanitizeProfile(dir, ["b"]), `${patchPath}.bak-7`);
+  assert.equal(await sanitizeProfile("kiv", dir, ["b"]), `${patchPath}.bak-7`);
   await initProfile(dir, []);
-  assert.equal(await sanitizeProfile(dir, ["b"]), `${patchPath}.bak-7-1`);
-  assert.equal(await sanitizeProfile(dir, ["b"]), undefined);
+  assert.equal(await sanitizeProfile("kiv", dir, ["b"]), `${patchPath}.bak-7-1`);
+  assert.equal(await sanitizeProfile("kiv", dir, ["b"]), undefined);
   assert.deepEqual(JSON.parse(readFileSync(join(dir, "package.json"), "utf8")), withBundles({ name: "mine" }, ["b"]));
 
   await initProfile(join(directory, "bad"), []);
-  await assert.rejects(sanitizeProfile(join(directory, "bad"), []), { code: "INVALID_JSON" });
+  await assert.rejects(sanitizeProfile("kiv", join(directory, "bad"), []), { code: "INVALID_JSON" });
   assert.ok(readdirSync(join(directory, "bad")).includes("trellon.patch.yml"));
 });
 
@@ -149,7 +168,7 @@ test("the list of plugins tells what is installed and selected", (t) => {
     "package.json": withBundles({ dependencies: { b: "^1.0.0", missing: "^2.0.0" } }, ["b"]),
     "node_modules/b/package.json": bundle("b", { version: "1.4.0" }),
   });
-  assert.deepEqual(readProfilePlugins(dir).dependencies, [
+  assert.deepEqual(readProfilePlugins({ binName: "kiv", profileDir: dir }).dependencies, [
     { name: "b", version: "1.4.0", bundle: true, enabled: true },
     { name: "missing", version: "^2.0.0", bundle: false, enabled: false },
   ]);

@@ -19,6 +19,9 @@ async function mounted(t: TestContext, rows: NonNullable<EntryPatch["insert"]>):
     "fine.mjs": "export function apply() {}",
     "broken.mjs": "export function apply() { throw new Error('no luck') }",
     "provides.mjs": "export function apply(ctx) { ctx.provide('vault', {}) }",
+    "package.json": { imports: { "#old": { import: "./old/index.mjs" }, "#fine": { import: "./fine.mjs" } } },
+    "old/package.json": { name: "old", version: "1.0.0", engines: { kiv: "<0.0.1" } },
+    "old/index.mjs": "export function apply() {}",
     "waits.mjs": "export const inject = ['vault']; export function apply() {}",
   });
   const root = new Context();
@@ -36,10 +39,26 @@ test("a start is good as long as the plugins run that it needs", async (t) => {
     { id: "other", name: "./waits.mjs" },
   ]);
   const warnings: string[] = [];
-  auditStartupEntries(root, (text) => warnings.push(text));
+  await auditStartupEntries(root, "kiv", (text) => warnings.push(text));
   assert.deepEqual(warnings, [
     "kiv: warning: 1 plugin did not start:\n  other (./waits.mjs): pending (waiting for service: vault)\n",
   ]);
+});
+
+test("a plugin that was made for another harness is switched off before it loads", async (t) => {
+  const write = t.mock.method(process.stderr, "write", () => true);
+  const root = await mounted(t, [
+    { id: "g", name: "trellon:group", config: [{ id: "by-path", name: "./old/index.mjs" }] },
+    { id: "by-name", name: "#old" },
+    { id: "fine", name: "#fine" },
+  ]);
+  const notices = write.mock.calls.map(({ arguments: [text] }) => String(text).replace(/ with kiv .*/s, ""));
+  assert.deepEqual(notices, [
+    'kiv: disabling profile plugin row "by-path": Plugin old@1.0.0 is incompatible',
+    'kiv: disabling profile plugin row "by-name": Plugin old@1.0.0 is incompatible',
+  ]);
+  const states = captureStartupComposition(root).plugins.map(({ state }) => state);
+  assert.deepEqual(states, ["disabled", "disabled", "active", "active", "active"]);
 });
 
 test("packages can be looked for from the host instead of from the configuration", async (t) => {
@@ -64,28 +83,25 @@ test("a failed start tells who didn't start, and where the missing services are"
     { id: "bad", name: "./broken.mjs" },
     { id: "hidden", name: "./provides.mjs", isolate: { vault: true } },
   ]);
-  assert.throws(
-    () => auditStartupEntries(root),
-    (error) => {
-      assert.ok(error instanceof StartupError);
-      const lines = error.message.split("\n").filter((line) => !line.startsWith("        at "));
-      assert.deepEqual(lines, [
-        "kiv: startup failed: 1 required plugin did not activate",
-        "",
-        "Failed plugins (1):",
-        "  bad",
-        "    Package: ./broken.mjs",
-        "    Error: no luck",
-        "",
-        "Plugins waiting for services (2):",
-        "  Plugin               Missing services",
-        "  headless (required)  vault",
-        "  a-rather-long-name   vault",
-      ]);
-      assert.deepEqual(Object.keys(error), ["name"]);
-      return true;
-    },
-  );
+  await assert.rejects(auditStartupEntries(root, "kiv"), (error) => {
+    assert.ok(error instanceof StartupError);
+    const lines = error.message.split("\n").filter((line) => !line.startsWith("        at "));
+    assert.deepEqual(lines, [
+      "kiv: startup failed: 1 required plugin did not activate",
+      "",
+      "Failed plugins (1):",
+      "  bad",
+      "    Package: ./broken.mjs",
+      "    Error: no luck",
+      "",
+      "Plugins waiting for services (2):",
+      "  Plugin               Missing services",
+      "  headless (required)  vault",
+      "  a-rather-long-name   vault",
+    ]);
+    assert.deepEqual(Object.keys(error), ["name"]);
+    return true;
+  });
   const { plugins, services } = captureStartupComposition(root);
   assert.deepEqual(
     plugins.map((plugin) => plugin.state),

@@ -6,6 +6,7 @@ export { expressions, LOADER_EXPRESSION_SCHEMA } from "./loader-expression.ts";
 export { isNativeConfigSchema } from "./native-schema.ts";
 export { nullable } from "./nullable.ts";
 export { createPatternCheck, type PatternCheck } from "./pattern-check.ts";
+export { generateConfigSchema, type ProfileSchema } from "./profile-schema.ts";
 export { type ConfigProjector, createConfigProjector, type Projection } from "./projector.ts";
-export { type Diagnostic, entryListSchemaOf, type LoadPlugin, type SchemaDocument } from "./row-schemas.ts";
+export type { Diagnostic, SchemaDocument } from "./row-schemas.ts";
 export { validateVolatilePlacement } from "./volatile-placement.ts";

@@ -26,7 +26,7 @@ export async function createPatternCheck(): Promise<PatternCheck> {
     }
     if (flags === "u") return true;
     const pattern = parse(source, false);
-    return pattern.alternatives.every(isPortable) && structureOf(pattern) === structureOf(asValidatorsReadIt);
+    return pattern.alternatives.every(portableAlternative) && structureOf(pattern) === structureOf(asValidatorsReadIt);
   };
 }
 
@@ -38,8 +38,8 @@ function structureOf(pattern: AST.Pattern): string {
  * Without unicode mode, some characters count as two. That makes no difference to a search for any one character, nor
  * where any number of them may come.
  */
-function isPortable({ elements }: AST.Alternative): boolean {
-  const [wide, ...others] = elements.filter((element) => !isNarrow(element));
+function portableAlternative({ elements }: AST.Alternative): boolean {
+  const [wide, ...others] = elements.filter((element) => !bmpOnly(element));
   if (wide === undefined) return true;
   if (others.length > 0) return false;
   if (elements.length === 1 && isBroad(wide)) return true;
@@ -48,20 +48,20 @@ function isPortable({ elements }: AST.Alternative): boolean {
 }
 
 /** Whether it matches only characters that never count as two. */
-function isNarrow(element: AST.Element | AST.CharacterClassElement): boolean {
+function bmpOnly(element: AST.Element | AST.CharacterClassElement): boolean {
   switch (element.type) {
     case "Character":
       return element.value <= LAST_SINGLE_UNIT && (isBelowSurrogates(element) || isAboveSurrogates(element));
     case "CharacterClassRange": {
       const { min, max } = element;
-      return isNarrow(min) && isNarrow(max) && (isBelowSurrogates(max) || isAboveSurrogates(min));
+      return bmpOnly(min) && bmpOnly(max) && (isBelowSurrogates(max) || isAboveSurrogates(min));
     }
     case "CharacterClass":
-      return !element.negate && element.elements.every(isNarrow);
+      return !element.negate && element.elements.every(bmpOnly);
     case "CharacterSet":
       return element.kind !== "any" && element.kind !== "property" && !element.negate;
     case "Quantifier":
-      return isNarrow(element.element);
+      return bmpOnly(element.element);
     case "Assertion":
       return element.kind === "start" || element.kind === "end" || element.kind === "word";
     default:
@@ -69,9 +69,9 @@ function isNarrow(element: AST.Element | AST.CharacterClassElement): boolean {
   }
 }
 
-/** Whether it matches all characters but some narrow ones. */
+/** Whether it matches all characters but some that never count as two. */
 function isBroad(element: AST.Element): boolean {
-  if (element.type === "CharacterClass") return element.negate && element.elements.every(isNarrow);
+  if (element.type === "CharacterClass") return element.negate && element.elements.every(bmpOnly);
   if (element.type !== "CharacterSet" || element.kind === "property") return false;
   return element.kind === "any" || element.negate;
 }

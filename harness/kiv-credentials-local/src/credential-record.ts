@@ -18,7 +18,7 @@ export function assertRecord(value: unknown, key: string, place = ""): asserts v
   } else if (kind === "grant") {
     assertMembers(members, ["payload"], refuse);
     if (members.payload === undefined) refuse("has no payload");
-    assertJson(members.payload, (problem) => refuse(problem, " payload"));
+    assertJsonValue(members.payload, (problem) => refuse(problem, " payload"));
   } else {
     refuse(kind === undefined ? "has no kind" : `has unknown kind ${JSON.stringify(kind)}`);
   }
@@ -42,7 +42,7 @@ function isSecret(value: unknown): boolean {
 }
 
 /** `path` holds the values around this one. */
-function assertJson(value: unknown, refuse: Refuse, path: readonly unknown[] = []): void {
+function assertJsonValue(value: unknown, refuse: Refuse, path: readonly unknown[] = []): void {
   if (value === null || typeof value === "string" || typeof value === "boolean") return;
   if (typeof value === "number") {
     if (!Number.isFinite(value)) refuse("holds a non-finite number");
@@ -50,5 +50,5 @@ function assertJson(value: unknown, refuse: Refuse, path: readonly unknown[] = [
   }
   if (!Array.isArray(value) && !isPlainRecord(value)) return refuse("holds a value JSON cannot represent");
   if (path.includes(value)) refuse("is cyclic");
-  for (const member of Object.values(value)) assertJson(member, refuse, [...path, value]);
+  for (const member of Object.values(value)) assertJsonValue(member, refuse, [...path, value]);
 }

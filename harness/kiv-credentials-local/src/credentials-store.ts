@@ -24,8 +24,8 @@ export class CredentialsStore {
   document: CredentialsDocument = EMPTY_DOCUMENT;
   /** What the file held when it was last read or written. Nothing without a file. */
   private text: string | undefined;
-  private isClosed = false;
-  private lastOperation: Promise<unknown> = Promise.resolve();
+  private closed = false;
+  private operations: Promise<unknown> = Promise.resolve();
   private readonly file: string;
   private readonly observer: StoreObserver;
 
@@ -35,16 +35,16 @@ export class CredentialsStore {
   }
 
   /** The first reading. It brings a file from before there were sections into today's layout. */
-  async load(): Promise<void> {
+  async loadInitial(): Promise<void> {
     const text = await readOwnFile(this.file);
     if (text === undefined) return;
-    this.adopt(renderFlatLayoutMigration(text) === undefined ? text : await this.migrate());
+    this.adopt(renderFlatLayoutMigration(text) === undefined ? text : await this.migrateFlatDocument());
   }
 
   /** Takes over what others have written. */
   refresh(): Promise<void> {
     return this.inTurn(async () => {
-      if (!this.isClosed) await this.reconcile();
+      if (!this.closed) await this.reconcileFromDisk();
     });
   }
 
@@ -54,15 +54,15 @@ export class CredentialsStore {
     name: string,
     plan: (document: CredentialsDocument) => EntryEdit | undefined | Promise<EntryEdit | undefined>,
   ): Promise<void> {
-    if (this.isClosed) throw new Error(`credentials-local is disposed: cannot ${verb} "${name}"`);
+    if (this.closed) throw new Error(`credentials-local is disposed: cannot ${verb} "${name}"`);
     await this.inTurn(() => {
-      if (this.isClosed) throw new Error(`credentials-local was disposed before the queued "${name}" ${verb} ran`);
+      if (this.closed) throw new Error(`credentials-local was disposed before the queued "${name}" ${verb} ran`);
       return this.locked(async () => {
-        await this.reconcile();
+        await this.reconcileFromDisk();
         const edit = await plan(this.document);
         if (edit === undefined) return;
         // A plan may take its time, and people who edit the file don't wait for the lock.
-        await this.reconcile();
+        await this.reconcileFromDisk();
         await this.write(edit);
       });
     });
@@ -70,11 +70,11 @@ export class CredentialsStore {
 
   /** Settles when the running operation is through. Those behind it fail. */
   async close(): Promise<void> {
-    this.isClosed = true;
-    await this.lastOperation;
+    this.closed = true;
+    await this.operations;
   }
 
-  private async migrate(): Promise<string> {
+  private async migrateFlatDocument(): Promise<string> {
     return this.locked(async () => {
       const text = (await readOwnFile(this.file)) ?? "";
       const migrated = renderFlatLayoutMigration(text);
@@ -86,12 +86,12 @@ export class CredentialsStore {
     });
   }
 
-  private async reconcile(): Promise<void> {
+  private async reconcileFromDisk(): Promise<void> {
     const text = await readOwnFile(this.file);
     if (text === this.text) return;
     const previous = this.document;
     this.adopt(text);
-    if (this.isClosed) return;
+    if (this.closed) return;
     for (const ref of changedKeys(previous.refs, this.document.refs)) this.observer.changed("refs", ref);
     for (const key of changedKeys(previous.records, this.document.records)) this.observer.changed("records", key);
   }
@@ -124,8 +124,8 @@ export class CredentialsStore {
   }
 
   private inTurn(operation: () => Promise<void>): Promise<void> {
-    const run = this.lastOperation.then(operation);
-    this.lastOperation = run.catch(() => undefined);
+    const run = this.operations.then(operation);
+    this.operations = run.catch(() => undefined);
     return run;
   }
 }

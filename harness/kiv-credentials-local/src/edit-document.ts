@@ -1,4 +1,4 @@
-import { type Document, isMap, type YAMLMap } from "yaml";
+import { type Document, isMap, isNode, isScalar, type YAMLMap } from "yaml";
 import { openDocument } from "./read-yaml.ts";
 
 /** One change of a document. Without a value, the entry goes. */
@@ -19,11 +19,12 @@ export class SharedEntryError extends Error {
 export function editDocument(text: string, { section, name, value }: EntryEdit, file: string): string {
   const document = openDocument(text, file);
   if (!isMap(document.contents) || document.contents.items.length === 0) {
-    document.contents = blockMap(document, { version: 1 }) as typeof document.contents;
+    document.contents = inPlaceOf(document.contents, blockMap(document, { version: 1 })) as typeof document.contents;
   }
   const entries = sectionOf(document, section);
-  if (value === undefined) deleteEntry(entries, name);
-  else entries.set(name, typeof value === "string" ? value : blockMap(document, value));
+  if (value === undefined) deleteSectionEntry(entries, name);
+  else if (typeof value === "string") setSecret(entries, name, value);
+  else entries.set(name, inPlaceOf(entries.get(name, true), blockMap(document, value)));
   try {
     // Long secrets stay on one line.
     return document.toString({ lineWidth: 0 });
@@ -34,11 +35,26 @@ export function editDocument(text: string, { section, name, value }: EntryEdit, 
 }
 
 function sectionOf(document: Document, name: string): YAMLMap {
-  const section = document.get(name);
+  const section = document.get(name, true);
   if (isMap(section) && section.items.length > 0) return section;
-  const added = blockMap(document, {});
+  const added = inPlaceOf(section, blockMap(document, {}));
   document.set(name, added);
   return added;
+}
+
+function setSecret(entries: YAMLMap, name: string, secret: string): void {
+  const former = entries.get(name, true);
+  // Not every text can be written as a block.
+  if (isScalar(former) && former.type?.startsWith("BLOCK")) delete former.type;
+  entries.set(name, secret);
+}
+
+/** The mapping with the comments of what it replaces above it. */
+function inPlaceOf(former: unknown, mapping: YAMLMap): YAMLMap {
+  const comments = isNode(former) ? [former.commentBefore, former.comment].filter(Boolean) : [];
+  // After an empty line they are a heading, which doesn't go with the first entry.
+  if (comments.length > 0) mapping.commentBefore = `${comments.join("\n").trimEnd()}\n`;
+  return mapping;
 }
 
 /** Values that occur twice are written twice: an edit of one must not change the other. */
@@ -47,7 +63,7 @@ function blockMap(document: Document, value: unknown): YAMLMap {
 }
 
 /** The comment above the first entry counts as the section's own. It goes with the entry; a heading before it stays. */
-function deleteEntry(entries: YAMLMap, name: string): void {
+function deleteSectionEntry(entries: YAMLMap, name: string): void {
   const isFirst = String(entries.items[0]?.key) === name;
   entries.delete(name);
   if (!isFirst || entries.commentBefore == null) return;

@@ -10,7 +10,8 @@ const MARKER = /^(?:%|---|\.\.\.)/;
  */
 export function renderFlatLayoutMigration(text: string): string | undefined {
   const { contents, errors } = parseDocument(text);
-  const lines = text.split("\n");
+  // A byte order mark that moved with the first line would become part of its name.
+  const lines = text.replace(/^\uFEFF/, "").split("\n");
   if (errors.length > 0 || !isMap(contents) || contents.items.length === 0) return undefined;
   if (lines.some((line) => MARKER.test(line))) return undefined;
   const isFlat = contents.items.every(({ key, value }) => isFlatName(key) && isSecret(value));

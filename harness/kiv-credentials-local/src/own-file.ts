@@ -10,16 +10,18 @@ export async function readOwnFile(file: string): Promise<string | undefined> {
   });
   if (handle === undefined) return undefined;
   try {
-    const { mode } = await handle.stat();
-    // Windows has no such modes.
-    if (process.platform !== "win32" && (mode & GROUP_OTHER_BITS) !== 0) {
-      const bits = (mode & 0o777).toString(8);
-      throw new Error(
-        `credentials-local: ${file} is readable beyond its owner (mode ${bits}); run "chmod 600 ${file}" before starting again`,
-      );
-    }
+    assertOwnerOnly(file, (await handle.stat()).mode);
     return await handle.readFile("utf8");
   } finally {
     await handle.close();
   }
+}
+
+function assertOwnerOnly(file: string, mode: number): void {
+  // Windows has no such modes.
+  if (process.platform === "win32" || (mode & GROUP_OTHER_BITS) === 0) return;
+  const bits = (mode & 0o777).toString(8);
+  throw new Error(
+    `credentials-local: ${file} is readable beyond its owner (mode ${bits}); run "chmod 600 ${file}" before starting again`,
+  );
 }

@@ -29,13 +29,13 @@ export class LocalCredentialProvider extends CredentialProvider {
       .description("How long the file must rest before a change counts, in milliseconds."),
   }).default({});
 
-  private readonly config: Resolved<typeof LocalCredentialProvider.Config>;
+  private readonly spec: Resolved<typeof LocalCredentialProvider.Config>;
   private readonly file: string;
   private readonly store: CredentialsStore;
 
   constructor(ctx: Context, config: Resolved<typeof LocalCredentialProvider.Config>) {
     super(ctx);
-    this.config = config;
+    this.spec = config;
     this.file = config.filename || join(resolveKivHome(), "credentials.yml");
     const { logger } = ctx;
     this.store = new CredentialsStore(this.file, {
@@ -50,8 +50,8 @@ export class LocalCredentialProvider extends CredentialProvider {
 
   override async *[Service.init](): AsyncGenerator<() => Promise<void>, void, undefined> {
     yield () => this.store.close();
-    await this.store.load();
-    if (this.config.watch) yield await this.follow();
+    await this.store.loadInitial();
+    if (this.spec.watch) yield await this.follow();
   }
 
   async resolve(ref: CredentialRef): Promise<ResolvedCredential | undefined> {
@@ -73,6 +73,11 @@ export class LocalCredentialProvider extends CredentialProvider {
 
   async unset(ref: CredentialRef): Promise<void> {
     await this.store.edit("unset", ref, ({ refs }) => (refs.has(ref) ? { section: "refs", name: ref } : undefined));
+  }
+
+  /** The references that the file holds. */
+  listRefs(): CredentialRef[] {
+    return [...this.store.document.refs.keys()];
   }
 
   async readRecord(key: CredentialKey): Promise<CredentialRecord | undefined> {
@@ -130,6 +135,10 @@ export class LocalCredentialProvider extends CredentialProvider {
       logger.warn("%s: watcher error on %s", NAME, this.file);
       logger.warn(error);
     };
-    return watchFile(await realPathOf(this.file), refresh, warn, { restMs: this.config.debounceMs });
+    const stop = watchFile(await realPathOf(this.file), refresh, warn, { restMs: this.spec.debounceMs });
+    // Edits are refused from the moment the end begins, not only once the watcher has gone.
+    return async () => {
+      await Promise.all([this.store.close(), stop()]);
+    };
   }
 }

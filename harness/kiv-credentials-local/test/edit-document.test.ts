@@ -10,6 +10,16 @@ test("an entry takes its own comment with it, and no other", () => {
   assert.equal(without("B"), "version: 1\nrefs:\n  # Work\n\n  # a\n  A: x\n\n  # c\n  C: z\n");
 });
 
+test("a first entry finds a place, and what people wrote there stays", () => {
+  const texts = ["# a\n# b\n{}", "version: 1\nrefs: # a\n  # b\n", "version: 1\n# a\nrefs: {} # b\n"];
+  for (const text of texts) {
+    assert.match(
+      editDocument(text, { section: "refs", name: "A", value: "x" }, "FILE"),
+      /# a\n[^]*# b\n[^]* {2}A: x\n$/,
+    );
+  }
+});
+
 test("a mask shows a telling prefix and both ends, and never most of a secret", () => {
   const bullets = "•".repeat(8);
   const cases: [string, string][] = [

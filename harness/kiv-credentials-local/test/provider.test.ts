@@ -233,7 +233,7 @@ test("a file that can't be trusted keeps the service from starting", async (t) =
 
 test("a file from before there were sections is brought into today's layout", async (t) => {
   const file = await scratchFile(t);
-  await write(file, "# keys\nA: x # a\n\nB: 'y'");
+  await write(file, "\uFEFF# keys\nA: x # a\n\nB: 'y'");
   const { credentials, log } = await mount(t, file);
   assert.equal(await readFile(file, "utf8"), "version: 1\nrefs:\n  # keys\n  A: x # a\n\n  B: 'y'\n");
   assert.equal((await credentials.resolve(credentialRef("B")))?.value, "y");

@@ -96,6 +96,24 @@ test("after a crash, the next run closes the turn and goes on", async (t) => {
   assert.match(JSON.stringify(server.requests[1]?.messages), /First question.*Second question/);
 });
 
+test("a run waits for the slowest plugin, and fails when its log isn't safe", async (t) => {
+  await using server = await startModelServer({ otherwise: { text: "Hello." } });
+  const machine = await Machine.create(t, server.environment);
+  const plugin = `export const inject = ["agentLoop"];
+    export async function apply(ctx) {
+      ctx.on("session/flush", (session) => {
+        if (session.eventAt(session.seq - 1)?.type === "turn/end") throw new Error("no space left");
+      });
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      process.stderr.write("mounted\\n");
+    }`;
+  await writeFile(join(machine.project, "slow.mjs"), plugin);
+  await writeFile(join(machine.project, "slow.yml"), "- insert: [{ name: ./slow.mjs }]");
+  const { status, stdout, stderr } = await machine.run("--patch", "slow.yml", "headless", "Hi");
+  assert.deepEqual([status, stdout], [1, ""]);
+  assert.match(stderr, /^mounted\nkiv: session .*\nkiv: .*no space left/);
+});
+
 test("the answer comes also when nobody reads along", async (t) => {
   await using server = await startModelServer({ answers: [{ reasoning: "Hm.", text: "Hello." }] });
   const machine = await Machine.create(t, server.environment);

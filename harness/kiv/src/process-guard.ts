@@ -1,4 +1,4 @@
-import type { AppReady } from "@quorvane-ai/kiv-app-boot";
+import { type AppReady, BIN_NAME } from "@quorvane-ai/kiv-app-boot";
 import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
 import type { Context } from "@quorvane-ai/trellon";
 import { installFailLoud } from "./fail-loud.ts";
@@ -20,13 +20,13 @@ const secrets = createLazyRequire<typeof Secrets>("./secrets.ts", import.meta.ur
  * tell why.
  */
 export function guardProcess(root: Context, control: ProcessShutdown, log: StartupLog, appReady: AppReady): void {
-  installFailLoud("kiv", process, {
+  const release = (): Promise<void> => {
+    log.release();
+    return control.shutdown(1);
+  };
+  installFailLoud(BIN_NAME, process, release, {
     isReported: (reason) => root.get("loader")?.isActivationFailure(reason) ?? false,
     redact: (text) => secrets().hideSecrets(text, secrets().knownSecrets(root)),
-    release() {
-      log.release();
-      return control.shutdown(1);
-    },
   });
   guardOutput((status) => void control.shutdown(status));
   for (const [signal, status] of Object.entries(SIGNAL_STATUS)) {

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import {
+  BIN_NAME,
   BootError,
   createProfile,
   createRuntimeResolution,
@@ -11,27 +12,27 @@ import {
   PROFILE_ROOT_FILENAME,
   PROFILE_TEMPLATES,
   profileDirectory,
-  type RuntimeResolution,
+  type ProfileRuntimeResolution,
 } from "@quorvane-ai/kiv-app-boot";
 import { resolveKivHome } from "@quorvane-ai/kiv-launch-environment";
 import { writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
-import type { PatchLayer } from "@quorvane-ai/trellon-plugin-include";
+import type { EntryPatch } from "@quorvane-ai/trellon-plugin-include";
 
 /** What resolves from here belongs to the installation. */
 const INSTALL_ANCHOR = join(import.meta.dirname, "../package.json");
 
 export interface BootComposition {
   readonly profile: Profile;
-  readonly resolution: RuntimeResolution;
-  /** The patch files of the command line. */
-  readonly overlays: readonly PatchLayer[];
+  readonly resolution: ProfileRuntimeResolution;
+  /** What the patch files of the command line hold, file after file. */
+  readonly overlays: EntryPatch[];
 }
 
 /** Makes a profile ready to be mounted, which creates a default one that isn't there yet. */
 export async function prepareProfile(name: string, userLayer = true, fromDefaultProfile?: string): Promise<Profile> {
   const home = resolveKivHome();
   if (fromDefaultProfile !== undefined) await createAfter(fromDefaultProfile, profileDirectory(name, home));
-  const profile = await loadProfile(name, INSTALL_ANCHOR, home, { userLayer });
+  const profile = await loadProfile(BIN_NAME, name, INSTALL_ANCHOR, home, { userLayer });
   for (const { packageName, reason } of profile.skippedBundles) {
     process.stderr.write(`kiv: skipping profile bundle ${packageName}: ${reason}\n`);
   }
@@ -50,11 +51,8 @@ export async function composeProfile(
   const installAnchor = resolvedProfile?.installAnchor ?? INSTALL_ANCHOR;
   return {
     profile,
-    resolution: createRuntimeResolution({ installAnchor, home: profile.home, profile }),
-    overlays: patchFiles.map((path) => {
-      const file = resolve(path);
-      return { label: file, patches: loadOverlayPatches(file) };
-    }),
+    resolution: await createRuntimeResolution({ installAnchor, home: profile.home, profile }),
+    overlays: patchFiles.flatMap((path) => loadOverlayPatches(BIN_NAME, resolve(path))),
   };
 }
 
@@ -63,7 +61,7 @@ async function createAfter(defaultProfile: string, dir: string): Promise<void> {
   if (template) return createProfile(dir, template.bundles);
   const known = [...PROFILE_TEMPLATES.keys()].join(", ");
   const message = `there is no default profile ${JSON.stringify(defaultProfile)}; there are: ${known}`;
-  throw new BootError(message, "PROFILE_NOT_FOUND");
+  throw new BootError(BIN_NAME, message, "PROFILE_NOT_FOUND");
 }
 
 /** Other processes watch the file: one that is right already is left alone. */

@@ -1,4 +1,4 @@
-import { loadLayeredEnv } from "@quorvane-ai/kiv-app-boot";
+import { BIN_NAME, loadLayeredEnv } from "@quorvane-ai/kiv-app-boot";
 import { bootFailureText } from "./boot-failure.ts";
 import { DEFAULT_PROFILE, readCommandLine } from "./command-line.ts";
 import { guardOutput } from "./output-guard.ts";
@@ -19,7 +19,7 @@ export async function runProgram(args: readonly string[]): Promise<void> {
 async function boot(args: readonly string[]): Promise<void> {
   const mode = readCommandLine(args);
   const profile = mode.profile ?? DEFAULT_PROFILE;
-  const launchEnvironment = loadLayeredEnv();
+  const launchEnvironment = loadLayeredEnv(BIN_NAME);
   if (mode.mode === "profile") {
     const composition = await composeProfile(profile, mode.patches, mode.fromDefaultProfile);
     const { runProfile } = await import("./run-profile.ts");

@@ -1,11 +1,11 @@
 import { join } from "node:path";
 import {
   auditStartupEntries,
+  BIN_NAME,
   BootError,
   mountRootInclude,
   PluginPackages,
   PROFILE_ROOT_FILENAME,
-  publishResolution,
   readProfilePatches,
   rowIds,
   StartupError,
@@ -30,10 +30,10 @@ export async function runProfile(
 ): Promise<void> {
   const { profile, resolution, overlays } = composition;
   const telemetryDisabledEnv = launchEnvironment.get(TELEMETRY_DISABLED_VARIABLE)?.value;
-  const patches = await readProfilePatches({ ...profile, overlays, telemetryDisabledEnv }, profile);
+  const patches = await readProfilePatches(BIN_NAME, { ...profile, overlays, telemetryDisabledEnv }, profile);
   if (rowIds(patches).size === 0) {
     const message = `profile ${JSON.stringify(profile.name)} has nothing to run: it needs a bundle, or rows of its own`;
-    throw new BootError(message, "INVALID_PROFILE");
+    throw new BootError(BIN_NAME, message, "INVALID_PROFILE");
   }
 
   const root = new Context();
@@ -43,11 +43,10 @@ export async function runProfile(
   const ready = createAppReady();
   guardProcess(root, control, log, ready.service);
 
-  const router = publishResolution(resolution);
   const { name, dir, home, installAnchor, patchPath } = profile;
   root.provide("launchEnvironment", launchEnvironment);
   root.provide("profileContext", { name, dir, home, installAnchor, patchPath });
-  root.provide("pluginPackages", new PluginPackages({ installAnchor, home, profile }, router));
+  root.provide("pluginPackages", new PluginPackages(resolution));
   root.provide("appArgs", appArgs);
   root.provide("appReady", ready.service);
   root.provide("appExit", (code: number) => void control.shutdown(code));
@@ -59,11 +58,16 @@ export async function runProfile(
     await root.plugin(Loader);
     await mountRootInclude(root, join(dir, PROFILE_ROOT_FILENAME), patches);
     await root.loader.await();
-    if (!control.isEnding) auditStartupEntries(root);
+    if (!control.isEnding) await auditStartupEntries(root, BIN_NAME);
   } catch (error) {
     // Whoever ends the program takes away what was being started.
     if (control.isEnding) return;
-    if (!(error instanceof StartupError)) throw error;
+    if (!(error instanceof StartupError)) {
+      // What has started so far would keep running. The message doesn't wait for its end.
+      void control.shutdown(1);
+      throw error;
+    }
+    stopWatching();
     const { explainStartupFailure } = await import("./startup-failure.ts");
     await explainStartupFailure(error, root, profile, log);
     await control.shutdown(1);

@@ -1,6 +1,11 @@
 import { inspect } from "node:util";
 import { isNativeConfigSchema } from "@quorvane-ai/kiv-config-schema";
-import { credentialRef, isCredentialRefName } from "@quorvane-ai/kiv-credentials";
+import {
+  type CredentialProvider,
+  type CredentialRef,
+  credentialRef,
+  isCredentialRefName,
+} from "@quorvane-ai/kiv-credentials";
 import { launchEnvironmentOf } from "@quorvane-ai/kiv-launch-environment";
 import { HIDDEN, withoutSecrets } from "@quorvane-ai/plaxen";
 import type { Context } from "@quorvane-ai/trellon";
@@ -20,19 +25,24 @@ export function knownSecrets(root: Context): string[] {
   return [...configured, ...launched];
 }
 
-/** The secrets in the credential store that the harness uses. */
+/** The secrets in the credential store. */
 export async function storedSecrets(root: Context): Promise<string[]> {
   const credentials = root.get("credentials");
   if (!credentials) return [];
-  const names = new Set(root.loader.entries().flatMap(({ options }) => textsIn(options.config)));
-  const refs = [...names].filter(isCredentialRefName).map(credentialRef);
+  // Not every store can list its references. Of the others, those are known that a row names.
+  const named = root.loader.entries().flatMap(({ options }) => textsIn(options.config));
+  const refs = new Set([...named.filter(isCredentialRefName).map(credentialRef), ...listedRefs(credentials)]);
   const records = await credentials.listRecords().catch(() => []);
   const values = await Promise.allSettled([
-    ...refs.map(async (ref) => (await credentials.resolve(ref))?.value),
-    ...records.map(({ key }) => credentials.readRecord(key)),
+    ...[...refs].map(async (ref) => (await credentials.resolve(ref))?.value),
+    ...records.map(async ({ key }) => ({ ...(await credentials.readRecord(key)), kind: undefined })),
   ]);
   // A store that can't be read gave nothing to any plugin either.
   return values.flatMap((outcome) => (outcome.status === "fulfilled" ? textsIn(outcome.value) : []));
+}
+
+function listedRefs(credentials: CredentialProvider & { listRefs?(): CredentialRef[] }): CredentialRef[] {
+  return credentials.listRefs?.() ?? [];
 }
 
 export function hideSecrets(text: string, secrets: readonly string[]): string {

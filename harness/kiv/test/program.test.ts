@@ -188,12 +188,20 @@ test("a front end that can't start fails the program, with a report that holds n
     t,
     `- insert:
     - { id: vault, name: ./vault.mjs, isolate: { vault: true } }
-    - { id: leaky, name: ./leaky.mjs }
+    - { id: store, name: "@quorvane-ai/kiv-credentials-local" }
+    - { id: leaky-api-key, name: ./leaky.mjs }
     - { id: headless, name: ./front.mjs, config: { token: ${secret}, city: Bern } }
 `,
     {
-      "vault.mjs": `export function apply(ctx) { ctx.provide("vault", {}); }`,
-      "leaky.mjs": `export function apply() { throw new Error("refused ${secret}"); }`,
+      "vault.mjs": `export function apply(ctx) {
+        ctx.provide("vault", {});
+        ctx.effect(() => () => ctx.logger.warn("vault closed"));
+      }`,
+      "leaky.mjs": `export const inject = ["credentials"];
+        export async function apply({ credentials }) {
+          const found = [(await credentials.resolve("T_STORED")).value, (await credentials.readRecord("a/b")).key];
+          throw new Error("refused ${secret} " + found.join(" "));
+        }`,
       // The schema library comes from the installation, since the profile has none.
       "front.mjs": `import { Schema } from "@quorvane-ai/plaxen";
         export const inject = ["vault"];
@@ -201,9 +209,13 @@ test("a front end that can't start fails the program, with a report that holds n
         export function apply() {}`,
     },
   );
-  const { status, stderr } = await machine.start(["small"], { NO_T_CITY: "1" }).ending;
+  const stored =
+    "version: 1\nrefs: { T_STORED: sk-live-ref }\nrecords: { a/b: { kind: api-key, key: sk-live-record } }";
+  await writeFile(join(machine.home, "credentials.yml"), stored, { mode: 0o600 });
+  const { status, stderr } = await machine.start(["small"]).ending;
   assert.equal(status, 1);
-  assert.match(stderr, /^kiv: startup failed: 1 required plugin did not activate$/m);
+  assert.match(stderr, /^kiv: startup failed: 1 required plugin did not activate\n/);
+  assert.match(stderr, /^ {2}leaky-api-key\n.*\n {4}Error: refused \*+ \*+ \*+\n/m);
   assert.match(stderr, /^ {2}headless \(required\) {2}vault$/m);
   const [name = ""] = await readdir(join(machine.home, "logs"));
   const file = join(machine.home, "logs", name);
@@ -212,7 +224,27 @@ test("a front end that can't start fails the program, with a report that holds n
   const report = await readFile(file, "utf8");
   assert.match(report, /visibility: 'other-scope'/);
   assert.match(report, /city: 'Bern'/);
-  assert.ok(!report.includes(secret) && !stderr.includes(secret));
+  assert.match(report, /warn: vault closed/);
+  assert.doesNotMatch(report + stderr, /sk-live/);
+});
+
+test("a profile's schema describes its plugins, and comes also when a bundle is left out", async (t) => {
+  const machine = await Machine.create(t, `${FRONT_ROW}- { id: nobody, disabled: true }`, {
+    "package.json": JSON.stringify({ kiv: { profile: { bundles: ["far"] } } }),
+    "front.mjs": `import { Schema } from "@quorvane-ai/plaxen";
+      export const Config = Schema.object({ city: Schema.string().description("Where it is.") });
+      export function apply() { throw new Error("started"); }`,
+  });
+  const bundle = join(machine.profile, "node_modules/far");
+  await mkdir(bundle, { recursive: true });
+  await writeFile(join(bundle, "package.json"), '{ "kiv": { "bundle": { "patch": "x", "platforms": ["aix"] } } }');
+  const { status, stdout, stderr } = await machine.start(["--dump-config-schema", "small"]).ending;
+  assert.match(JSON.stringify(JSON.parse(stdout)), /"city":\{"description":"Where it is\."/);
+  assert.equal(status, 1);
+  assert.match(
+    stderr,
+    /^kiv: error: Selected profile bundle "far" could not be loaded; .*\nkiv: warning: .*"nobody".*\n$/m,
+  );
 });
 
 test("two first starts in one home make one profile", async (t) => {
