@@ -1,3 +1,4 @@
+import { chmodSync, existsSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { HarnessError } from "@quorvane-ai/kiv-error";
@@ -107,7 +108,9 @@ class SideFile {
   constructor(path: string) {
     this.path = path;
     try {
+      const isNew = !existsSync(path);
       this.database = new DatabaseSync(path, { timeout: 0 });
+      if (isNew) chmodSync(path, 0o600);
       // Nothing is ever written: no journal file is needed beside it.
       this.database.exec("PRAGMA journal_mode = MEMORY");
     } catch (error) {

@@ -19,7 +19,7 @@ export function watchFile(
   const watcher = chokidar().watch(namesOf(filename), {
     ignoreInitial: true,
     persistent: false,
-    awaitWriteFinish: { stabilityThreshold: restMs, pollInterval: Math.max(1, Math.min(restMs, 20)) },
+    awaitWriteFinish: { stabilityThreshold: restMs, pollInterval: Math.max(1, Math.min(restMs, 10)) },
   });
   watcher.on("all", onChange);
   // The file may have changed before the watch began.

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, realpathSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test, type TestContext } from "node:test";
@@ -34,6 +34,7 @@ test("a killed holder frees the lock, and until then nobody else gets it", async
   const waiting = withFileLock(file, () => "mine");
   holder.kill("SIGKILL");
   assert.equal(await waiting, "mine");
+  assert.equal(statSync(`${file}.lock`).mode & 0o777, 0o600);
 });
 
 test("no change is lost between processes and tasks that share a file", async (t) => {
