@@ -1,6 +1,16 @@
 import type { SandboxMode } from "@quorvane-ai/kiv-sandbox-policy";
+import { spillDirectory } from "@quorvane-ai/kiv-subprocess";
+import { existsSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { KEPT_CAPABILITIES } from "./superuser.ts";
+
+const USUAL_PLACE = "/usr/bin/bwrap";
+const PLACES = ["/usr/local/bin/bwrap", USUAL_PLACE, "/run/current-system/sw/bin/bwrap"];
+
+/** Not looked for on the PATH: that often names a directory of the workspace, where a command could put its own. */
+export function bwrapProgram(): string {
+  return PLACES.find((path) => existsSync(path)) ?? USUAL_PLACE;
+}
 
 /** Everything is there to be read. What is writable is put over it, as is a private /tmp. */
 export function bwrapProfileArgs(
@@ -11,6 +21,8 @@ export function bwrapProfileArgs(
   const profile = ["--ro-bind", "/", "/", "--dev", "/dev", "--unshare-pid", "--proc", "/proc", "--die-with-parent"];
   if (mode !== "read-only") {
     profile.push("--tmpfs", "/tmp", ...writableRoots.flatMap((root) => ["--bind", root, root]));
+    // The whole tree as a root has covered them with the system's, in which no device can be opened.
+    if (writableRoots.includes("/")) profile.push("--dev", "/dev", "--proc", "/proc");
   }
   return isSuperuser ? [...profile, ...powerlessArgs()] : profile;
 }
@@ -21,10 +33,17 @@ function powerlessArgs(): string[] {
   return ["--ro-bind", "/proc/sys", "/proc/sys", "--cap-drop", "ALL", ...kept];
 }
 
-/** What a command expects to find: the directory it starts in, and the one for temporary files in the private /tmp. */
-export function bwrapPlaceArgs(mode: SandboxMode, cwd: string | undefined, temporary = tmpdir()): string[] {
+/**
+ * What a command expects to find: the directory it starts in and, though /tmp is its own, the one for temporary files and
+ * the output of earlier commands.
+ */
+export function bwrapPlaceArgs(mode: SandboxMode, cwd: string | undefined): string[] {
+  const isHidden = (path: string): boolean => mode !== "read-only" && path.startsWith("/tmp/");
+  const temporary = tmpdir();
+  const spills = spillDirectory();
   return [
-    ...(mode !== "read-only" && temporary.startsWith("/tmp/") ? ["--dir", temporary] : []),
+    ...(isHidden(temporary) ? ["--dir", temporary] : []),
+    ...(isHidden(spills) ? ["--ro-bind-try", spills, spills] : []),
     // Without being told, bubblewrap goes to the home directory when it can't go to the current one.
     ...(cwd === undefined ? [] : ["--chdir", cwd]),
   ];

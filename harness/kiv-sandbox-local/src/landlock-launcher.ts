@@ -16,6 +16,7 @@ try {
   restrictWrites(writable);
   dropPowers();
   for (const descriptor of [0, 1, 2, ...kept.filter(isSocket)]) keepDescriptor(descriptor);
+  restoreRuntimeOptions();
   becomeCommand(command);
 } catch (error) {
   writeSync(2, `kiv-landlock: ${error instanceof Error ? error.message : String(error)}\n`);
@@ -33,6 +34,13 @@ function parseArguments(args: string[]): { command: string[]; writable: string[]
     else throw new Error(`unknown option ${option}`);
   }
   throw new Error("missing command after --");
+}
+
+/** Whoever starts this program sets them aside. */
+function restoreRuntimeOptions(): void {
+  const options = process.env["KIV_NODE_OPTIONS"];
+  delete process.env["KIV_NODE_OPTIONS"];
+  if (options) process.env["NODE_OPTIONS"] = options;
 }
 
 /** Under the number of a descriptor that wasn't handed over, the runtime may have opened something of its own. */

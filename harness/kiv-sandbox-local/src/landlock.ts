@@ -10,9 +10,16 @@ const HARMLESS_DEVICES = ["null", "zero", "full", "random", "urandom", "tty", "p
 /** Many programs can't do without them. Landlock can't give a command its own. */
 const TEMPORARY_DIRECTORIES = ["/tmp", "/dev/shm"];
 
+/**
+ * The runtime's options are meant for the command, and may load files of the workspace, which the launcher would run
+ * before it is confined. They pass it under another name.
+ */
+const SET_OPTIONS_ASIDE = 'export KIV_NODE_OPTIONS="$NODE_OPTIONS"; unset NODE_OPTIONS; exec "$0" "$@"';
+
 /** Starts the program that confines itself and then becomes the command. */
 export function landlockLauncher(): string[] {
-  return [process.execPath, fileURLToPath(new URL("./landlock-launcher.ts", import.meta.url))];
+  const launcher = fileURLToPath(new URL("./landlock-launcher.ts", import.meta.url));
+  return ["/bin/sh", "-c", SET_OPTIONS_ASIDE, process.execPath, launcher];
 }
 
 export function landlockProfileArgs(mode: SandboxMode, writableRoots: readonly string[]): string[] {

@@ -1,9 +1,13 @@
-import { type SandboxPolicy, SandboxUnavailableError, writableRootsOf } from "@quorvane-ai/kiv-sandbox-policy";
+import {
+  physicalPath,
+  type SandboxPolicy,
+  SandboxUnavailableError,
+  writableRootsOf,
+} from "@quorvane-ai/kiv-sandbox-policy";
 import { waitFor } from "@quorvane-ai/kiv-util-values";
 import { type Context, Service } from "@quorvane-ai/trellon";
-import { realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { bwrapPlaceArgs, bwrapProfileArgs } from "./bubblewrap.ts";
+import { bwrapPlaceArgs, bwrapProfileArgs, bwrapProgram } from "./bubblewrap.ts";
 import { assertUsable, Config, type SandboxConfig } from "./config.ts";
 import type { ConfineOptions, Confinement, SandboxProvider } from "./confinement.ts";
 import { landlockLauncher, landlockProfileArgs } from "./landlock.ts";
@@ -89,16 +93,16 @@ export class LocalSandboxProvider extends Service implements SandboxProvider {
 
   /** What goes in front of a command: the runner program and its arguments for the policy. */
   async runnerArgv(runner: Rung, policy: SandboxPolicy): Promise<string[]> {
-    const roots = writableRootsOf(policy).flatMap(physicalPath);
+    const roots = physicalPaths(writableRootsOf(policy));
     const program = (own: readonly string[]): readonly string[] =>
       this.config.runnerCommand.length > 0 ? this.config.runnerCommand : own;
     switch (runner) {
       case "bwrap":
-        return [...program(["bwrap"]), ...bwrapProfileArgs(policy.mode, roots)];
+        return [...program([bwrapProgram()]), ...bwrapProfileArgs(policy.mode, roots)];
       case "landlock":
         return [...program(landlockLauncher()), ...landlockProfileArgs(policy.mode, roots)];
       case "seatbelt": {
-        const temporary = policy.mode === "read-only" ? [] : ["/tmp", tmpdir()].flatMap(physicalPath);
+        const temporary = policy.mode === "read-only" ? [] : physicalPaths(["/tmp", tmpdir()]);
         return [...program(["/usr/bin/sandbox-exec"]), ...seatbeltProfileArgs([...roots, ...temporary])];
       }
       case "windows-acl": {
@@ -132,10 +136,6 @@ export class LocalSandboxProvider extends Service implements SandboxProvider {
 }
 
 /** Sandboxes know directories by their physical paths. What isn't there can't be written to. */
-function physicalPath(path: string): string[] {
-  try {
-    return [realpathSync.native(path)];
-  } catch {
-    return [];
-  }
+function physicalPaths(paths: readonly string[]): string[] {
+  return paths.flatMap((path) => physicalPath(path) ?? []);
 }

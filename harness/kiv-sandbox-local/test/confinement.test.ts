@@ -18,6 +18,7 @@ import {
   type SandboxMode,
   type SandboxPolicy,
 } from "@quorvane-ai/kiv-sandbox-policy";
+import { spillDirectory } from "@quorvane-ai/kiv-subprocess";
 import { Context } from "@quorvane-ai/trellon";
 import type { Rung } from "../src/index.ts";
 import { sandboxWith } from "./support.ts";
@@ -25,6 +26,7 @@ import { sandboxWith } from "./support.ts";
 // Some systems give each person a directory of their own there.
 const temporary = mkdtempSync("/tmp/kiv-person-");
 process.env.TMPDIR = temporary;
+process.env["KIV_HOME"] = join(temporary, "home");
 after(() => rmSync(temporary, { recursive: true }));
 
 const bubblewrapRuns = spawnSync("bwrap", ["--ro-bind", "/", "/", "true"]).status === 0;
@@ -125,6 +127,30 @@ for (const [rung, skip] of RUNGS) {
       assert.deepEqual(readdirSync(workspace), ["file", "way-out"]);
     },
   );
+
+  test(`${rung}: nothing that a command leaves in its workspace runs before the next sandbox`, { skip }, async (t) => {
+    const { home, workspace, run } = await confined(t, rung);
+    writeFileSync(join(workspace, "bwrap"), "#!/bin/sh\ntouch ../left", { mode: 0o755 });
+    writeFileSync(join(workspace, "preload.cjs"), 'require("fs").writeFileSync("../left", "")');
+    const { env } = process;
+    process.env = { ...env, PATH: `${workspace}:${env["PATH"]}`, NODE_OPTIONS: "--require ./preload.cjs" };
+    t.after(() => (process.env = env));
+    assert.equal((await run("read-only", "env | grep NODE_OPTIONS")).stdout, "NODE_OPTIONS=--require ./preload.cjs\n");
+    assert.deepEqual(readdirSync(home), ["outside", "workspace"]);
+  });
+
+  test(`${rung}: earlier output can be read, also when the harness's home is in /tmp`, { skip }, async (t) => {
+    const { run } = await confined(t, rung);
+    mkdirSync(spillDirectory(), { recursive: true });
+    writeFileSync(join(spillDirectory(), "earlier"), "text");
+    assert.equal((await run("workspace-write", `cat ${spillDirectory()}/earlier`)).stdout, "text");
+  });
+
+  test(`${rung}: commands work when the whole tree is the workspace`, { skip }, async (t) => {
+    const { run } = await confined(t, rung);
+    const script = "echo a > /dev/null && cat /proc/$$/comm && true";
+    assert.equal((await run("workspace-write", script, { workspaceRoot: "/" })).stdout, "bash\n");
+  });
 
   test(`${rung}: the command's streams, exit and signals are its own`, { skip }, async (t) => {
     const { run } = await confined(t, rung);

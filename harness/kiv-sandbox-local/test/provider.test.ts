@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync } from "node:fs";
+import { existsSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { test, type TestContext } from "node:test";
 import type { SandboxPolicy } from "@quorvane-ai/kiv-sandbox-policy";
@@ -73,6 +73,19 @@ test("the profiles of bubblewrap and seatbelt say what can be written to", () =>
     "-p",
     `${forms} (allow file-write* (subpath "/w") (subpath "/a \\"b\\" \\\\c"))`,
   ]);
+});
+
+test("on macOS, temporary files can be written to only along with the workspace", async (t) => {
+  const { provider } = await start(t, { platform: "darwin" });
+  const cases: [SandboxPolicy, string[]][] = [
+    [{ ...write, mode: "read-only" }, []],
+    [{ ...write, additionalWritableRoots: ["/usr"] }, [write.workspaceRoot, "/usr", "/tmp", tmpdir()]],
+  ];
+  for (const [policy, roots] of cases) {
+    const profile = seatbeltProfileArgs(roots.map((root) => realpathSync(root)));
+    const { argv } = await provider.confine(["ls", "-l"], policy);
+    assert.deepEqual(argv, ["/usr/bin/sandbox-exec", ...profile, "--", "ls", "-l"]);
+  }
 });
 
 test("a configured runner takes the place of the platform's own, and needs texts by which its failures are known", async (t) => {

@@ -1,5 +1,5 @@
 import { realpathSync, statSync } from "node:fs";
-import { resolve } from "node:path";
+import { relative } from "node:path";
 import { SandboxInvalidRootError } from "./sandbox-errors.ts";
 
 /**
@@ -9,7 +9,8 @@ import { SandboxInvalidRootError } from "./sandbox-errors.ts";
 export function additionalRoot(path: string): string {
   const { physical, isDirectory } = inspect(path);
   if (!isDirectory) throw new SandboxInvalidRootError(path, "expected an existing directory");
-  if (resolve(physical) !== resolve(path)) {
+  // Compared by the platform's rules: on Windows, another letter case is no other path.
+  if (relative(physical, path) !== "") {
     const advice = `use the physical directory path ${JSON.stringify(physical)}; symlinked grants are not supported`;
     throw new SandboxInvalidRootError(path, advice);
   }

@@ -7,6 +7,7 @@ export {
   validateEscalationArgs,
 } from "./escalation.ts";
 export { isLexicallyUnder, isPathUnder } from "./path-containment.ts";
+export { physicalPath } from "./root-places.ts";
 export { classifyRunnerFailure, isRunnerSpawnFailure, type RunnerFailureRule } from "./runner-failure.ts";
 export {
   SandboxEscalationError,

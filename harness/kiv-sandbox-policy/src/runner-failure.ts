@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { accessSync, constants, statSync } from "node:fs";
 
 /** How a sandbox runner fails. Letter case doesn't count. */
 export interface RunnerFailureRule {
@@ -36,7 +36,7 @@ const EXECUTABLE_FAILURES = new Set(["ENOENT", "EACCES", "EPERM", "ENOEXEC", "EN
 
 /** Whether a process didn't start because the runner program couldn't be: not for its working directory, say. */
 export function isRunnerSpawnFailure(error: unknown, runnerProgram: string | undefined, workdir: string): boolean {
-  if (runnerProgram === undefined || !isDirectory(workdir)) return false;
+  if (runnerProgram === undefined || !canBeEntered(workdir)) return false;
   if (typeof error !== "object" || error === null) return false;
   const { code, syscall, path } = error as { code?: unknown; syscall?: unknown; path?: unknown };
   if (typeof code !== "string" || !EXECUTABLE_FAILURES.has(code)) return false;
@@ -44,8 +44,13 @@ export function isRunnerSpawnFailure(error: unknown, runnerProgram: string | und
   return path === undefined ? names : path === runnerProgram && (names || syscall === "spawn");
 }
 
-function isDirectory(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+function canBeEntered(directory: string): boolean {
+  try {
+    accessSync(directory, constants.X_OK);
+    return statSync(directory).isDirectory();
+  } catch {
+    return false;
+  }
 }
 
 function lowerCase(text: string): string {

@@ -5,10 +5,17 @@ import type { ProjectionHandle } from "@quorvane-ai/kiv-session-projection";
 import type {} from "@quorvane-ai/kiv-system-prompt";
 import { type Resolved, Schema } from "@quorvane-ai/plaxen";
 import { type Context, Service } from "@quorvane-ai/trellon";
+import { resolve } from "node:path";
 import { additionalRoot } from "./additional-root.ts";
+import { RootPlaces } from "./root-places.ts";
 import { SANDBOX_MODES, type SandboxMode } from "./sandbox-mode.ts";
 import { type SandboxChoice, sandboxModeProjection } from "./sandbox-mode-projection.ts";
-import { renderPolicyContext, resolveAdditionalWritableRoots, type SandboxPolicy } from "./sandbox-policy.ts";
+import {
+  renderPolicyContext,
+  resolveAdditionalWritableRoots,
+  type SandboxPolicy,
+  writableRootsOf,
+} from "./sandbox-policy.ts";
 
 declare module "@quorvane-ai/trellon" {
   interface Context {
@@ -41,14 +48,16 @@ export class SandboxPolicyService extends Service {
   readonly defaultMode: SandboxMode;
   readonly workspaceRoot: string;
   private readonly additionalWritableRoots: readonly string[] | undefined;
+  private readonly places = new RootPlaces();
   /** There from the activation on. */
   declare private choices: ProjectionHandle<SandboxChoice>;
 
   constructor(ctx: Context, config: Resolved<typeof SandboxPolicyService.Config>) {
     super(ctx, "sandboxPolicy");
     this.defaultMode = config.defaultMode;
-    this.workspaceRoot = config.workspaceRoot ?? process.cwd();
-    this.additionalWritableRoots = resolveAdditionalWritableRoots(config.additionalWritableRoots.map(additionalRoot));
+    this.workspaceRoot = resolve(config.workspaceRoot ?? ".");
+    const requested = resolveAdditionalWritableRoots(config.additionalWritableRoots);
+    this.additionalWritableRoots = resolveAdditionalWritableRoots(requested?.map(additionalRoot));
     ctx.inject(["systemPrompt"], (prompt) => {
       prompt.systemPrompt.context({
         name: "sandbox:policy",
@@ -64,11 +73,19 @@ export class SandboxPolicyService extends Service {
   }
 
   resolve({ session, mode }: PolicyRequest = {}): SandboxPolicy {
-    return {
+    const policy: SandboxPolicy = {
       mode: mode ?? (session && this.overrideOf(session)) ?? this.defaultMode,
       workspaceRoot: session?.header.cwd ?? this.workspaceRoot,
       ...(this.additionalWritableRoots && { additionalWritableRoots: this.additionalWritableRoots }),
     };
+    if (policy.mode !== "workspace-write") return policy;
+    const moved = writableRootsOf(policy).find((root) => this.places.hasMoved(root));
+    if (moved === undefined) return policy;
+    this.ctx.logger.warn(
+      'sandbox-policy: "%s" leads elsewhere than when it was granted; nothing is writable until it is put back',
+      moved,
+    );
+    return { ...policy, mode: "read-only" };
   }
 
   /** The mode that the session has chosen, if it has. */

@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
+import { join, relative } from "node:path";
 import { test } from "node:test";
 import type { Agent } from "@quorvane-ai/kiv-agent";
 import { SessionId, SessionStore } from "@quorvane-ai/kiv-session";
@@ -45,4 +47,29 @@ test("a grant that can't be enforced keeps the service from starting", async (t)
   for (const plugin of [SessionStore, SessionProjectionRegistry]) await root.plugin(plugin);
   const grants = { additionalWritableRoots: [tmpdir(), "/no/such/directory"] };
   await assert.rejects(async () => root.plugin(SandboxPolicyService, grants), { code: "SANDBOX_INVALID_ROOT" });
+  await assert.rejects(async () => root.plugin(SandboxPolicyService, { additionalWritableRoots: ["."] }), /absolute/);
+});
+
+test("a grant doesn't follow a link that is put in the place of its directory", async (t) => {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "sandbox-policy-")));
+  const [workspace, cache] = [join(home, "workspace"), join(home, "cache")];
+  for (const directory of [workspace, cache]) mkdirSync(directory);
+  const root = new Context();
+  t.after(async () => {
+    await root.fiber.dispose();
+    rmSync(home, { recursive: true });
+  });
+  root.logger = { ...root.logger, warn: () => undefined };
+  for (const plugin of [SessionStore, SessionProjectionRegistry]) await root.plugin(plugin);
+  await root.plugin(SandboxPolicyService, { workspaceRoot: relative("", workspace), additionalWritableRoots: [cache] });
+  const granted = { mode: "workspace-write", workspaceRoot: workspace, additionalWritableRoots: [cache] };
+
+  for (const directory of [workspace, cache]) {
+    assert.deepEqual(root.sandboxPolicy.resolve(), granted);
+    rmSync(directory, { recursive: true });
+    symlinkSync(home, directory);
+    assert.equal(root.sandboxPolicy.resolve().mode, "read-only");
+    rmSync(directory);
+    mkdirSync(directory);
+  }
 });

@@ -24,6 +24,8 @@ const file = join(work, "file");
 mkdirSync(join(work, "inner"), { recursive: true });
 mkdirSync(join(home, "workshop"));
 symlinkSync(work, link);
+const circle = join(home, "circle");
+symlinkSync(circle, circle);
 writeFileSync(file, "");
 
 test("another mode is asked for with a reason, or not at all", () => {
@@ -108,6 +110,7 @@ test("a failure of the runner is told from one of the command", () => {
     [{ code: "ENOENT", syscall: "spawn" }, "bwrap", work, false],
     [{ code: "ENOENT", syscall: "spawn", path: "bash" }, "bwrap", work, false],
     [{ code: "ENOENT", syscall: "spawn bwrap", path: "bwrap" }, "bwrap", join(home, "missing"), false],
+    [{ code: "ELOOP", syscall: "spawn bwrap", path: "bwrap" }, "bwrap", circle, false],
     [{ code: "EAGAIN", syscall: "spawn bwrap", path: "bwrap" }, "bwrap", work, false],
     [{ code: "ENOENT", syscall: "spawn bwrap", path: "bwrap" }, undefined, work, false],
   ];

@@ -6,8 +6,12 @@ import { linuxProcessGroupLiveMember } from "./inspect/linux-process.ts";
 import { OwnedProcess } from "./managed-process.ts";
 import { ProcessGroupOwner } from "./process-group.ts";
 import { ProcessTreeOwner, taskkill } from "./process-tree.ts";
+import { settlesWithin } from "./settles-within.ts";
 import type { Spills } from "./spills.ts";
 import { type ChildChannels, openChannels } from "./stdio.ts";
+
+/** How long output is waited for on Windows when a descendant keeps the streams open. */
+const LAST_OUTPUT_MS = 250;
 
 /** Starts the program as a child of the harness, held by its process group or, on Windows, by its tree. */
 export function spawnSubprocess(
@@ -24,7 +28,7 @@ export function spawnSubprocess(
     spec,
     {
       pid: running?.pid,
-      direct,
+      direct: running && platform === "win32" ? afterLastOutput(direct, running) : direct,
       owner: fallbackOwner(running?.pid, direct, platform),
       end: (descriptor) => channels.end(descriptor, running),
     },
@@ -62,6 +66,14 @@ function directChildResult(child: ChildProcess, cwd: string): Promise<ProcessOut
     child.once("exit", (exitCode, signal) => resolve({ exitCode, signal }));
     child.once("error", (error) => reject(explained(error, cwd)));
   });
+}
+
+/** On Windows, what was written before the end can arrive well after the news of it. */
+async function afterLastOutput(direct: Promise<ProcessOutcome>, child: ChildProcess): Promise<ProcessOutcome> {
+  const closed = new Promise((resolve) => child.once("close", resolve));
+  const outcome = await direct;
+  await settlesWithin(closed, LAST_OUTPUT_MS);
+  return outcome;
 }
 
 function explained(error: NodeJS.ErrnoException, cwd: string): Error {

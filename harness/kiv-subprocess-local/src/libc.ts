@@ -2,6 +2,8 @@ import { getSystemErrorMessage, getSystemErrorName } from "node:util";
 import { loadKoffi } from "./koffi.ts";
 
 const O_CLOEXEC = 0o2000000;
+const F_SETFD = 2;
+const FD_CLOEXEC = 1;
 const PR_SET_DUMPABLE = 4;
 const CLOSE_RANGE = 436;
 const CLOSE_RANGE_CLOEXEC = 4;
@@ -9,6 +11,7 @@ const LAST_DESCRIPTOR = 0xffff_ffff;
 
 interface LinuxCalls {
   pipe2: (descriptors: number[], flags: number) => number;
+  fcntl: (descriptor: number, command: number, ...typed: unknown[]) => number;
   prctl: (option: number, value: number, ...unused: [number, number, number]) => number;
   syscall: (number: number, ...typed: unknown[]) => number;
   errno: () => number;
@@ -23,6 +26,7 @@ function linuxCalls(): LinuxCalls {
   const library = koffi.load(null);
   calls = {
     pipe2: library.func("int pipe2(_Out_ int *descriptors, int flags)") as LinuxCalls["pipe2"],
+    fcntl: library.func("int fcntl(int descriptor, int command, ...)") as LinuxCalls["fcntl"],
     prctl: library.func(
       "int prctl(int option, unsigned long value, unsigned long, unsigned long, unsigned long)",
     ) as LinuxCalls["prctl"],
@@ -62,6 +66,12 @@ export function hideDescriptors(): void {
   const { syscall, errno } = linuxCalls();
   const range = [3, LAST_DESCRIPTOR, CLOSE_RANGE_CLOEXEC].flatMap((value) => ["uint32", value]);
   if (syscall(CLOSE_RANGE, ...range) !== 0) throw systemError(errno(), "close_range");
+}
+
+/** Keeps one open file of the harness from being open in its children. */
+export function hideDescriptor(descriptor: number): void {
+  const { fcntl, errno } = linuxCalls();
+  if (fcntl(descriptor, F_SETFD, "int", FD_CLOEXEC) !== 0) throw systemError(errno(), "fcntl");
 }
 
 function systemError(errno: number, syscall: string): NodeJS.ErrnoException {

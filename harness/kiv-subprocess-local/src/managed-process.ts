@@ -35,6 +35,9 @@ export class OwnedProcess implements ManagedProcess {
   readonly stderr?: Duplex;
   readonly control?: Duplex;
   readonly collected: { readonly stdout?: OutputCollector; readonly stderr?: OutputCollector };
+  /** The end of the range, also when that comes long after it was given up. */
+  readonly emptied: Promise<void>;
+  private readonly input: Duplex | undefined;
   private readonly owner: ContainmentOwner;
   private readonly graceMs: number;
   private readonly exit: Promise<void>;
@@ -55,8 +58,11 @@ export class OwnedProcess implements ManagedProcess {
     this.pid = launched.pid;
     this.owner = launched.owner;
     this.graceMs = spec.graceMs;
-    if (stdin === "pipe") this.stdin = streamOf(0);
-    else if (stdin !== "ignore") streamOf(0).end(stdin.data);
+    if (stdin !== "ignore") {
+      this.input = streamOf(0);
+      if (stdin === "pipe") this.stdin = this.input;
+      else this.input.end(stdin.data);
+    }
     if (stdout === "pipe") this.stdout = streamOf(1);
     if (stderr === "pipe") this.stderr = streamOf(2);
     if (control) this.control = streamOf(SUBPROCESS_CONTROL_FD);
@@ -66,8 +72,9 @@ export class OwnedProcess implements ManagedProcess {
       ...(collectedStdout && { stdout: collectedStdout }),
       ...(collectedStderr && { stderr: collectedStderr }),
     };
-    this.done = this.finishProcess(launched.direct);
-    this.exit = Promise.race([this.finishRange(spec.signal), this.survival.promise]);
+    this.done = Promise.race([this.finishProcess(launched.direct), this.survival.promise]);
+    this.emptied = this.finishRange(spec.signal);
+    this.exit = Promise.race([this.emptied, this.survival.promise]);
     // Most callers ask for `done` only.
     this.exit.catch(() => undefined);
   }
@@ -94,13 +101,14 @@ export class OwnedProcess implements ManagedProcess {
     const abort = (): void => void this.stop(signal?.reason);
     signal?.addEventListener("abort", abort, { once: true });
     try {
-      await this.owner.waitForExit();
+      await Promise.all([this.owner.waitForExit(), Promise.allSettled([this.done])]);
     } finally {
       signal?.removeEventListener("abort", abort);
     }
     await this.readWhatIsThere();
     // A process that has left the range may hold the other end for ever.
     for (const output of Object.values(this.collected)) output.close();
+    this.input?.destroy();
   }
 
   /** A turn of the event loop empties the pipes. The first one may have begun before the last write. */

@@ -28,7 +28,7 @@ export class LocalSubprocessRuntime extends SubprocessRuntime {
   private readonly terminals = new Set<LocalTerminalHandle>();
   private readonly controls = new Set<Duplex>();
   private readonly spills: Spills;
-  private fallbackTold = false;
+  private fallbackWarned = false;
   private ending = false;
 
   constructor(ctx: Context) {
@@ -50,7 +50,7 @@ export class LocalSubprocessRuntime extends SubprocessRuntime {
     this.refuseWhenEnding();
     validateSubprocessSpec(spec);
     const env = targetEnvironment(spec, spec.stdio.control);
-    this.tellFallback("ordinary");
+    this.warnFallback("ordinary");
     const started = spawnSubprocess(spec, env, this.spills);
     void this.track(started);
     return started;
@@ -60,7 +60,7 @@ export class LocalSubprocessRuntime extends SubprocessRuntime {
     this.refuseWhenEnding();
     validateSubprocessSpec(spec);
     const env = targetEnvironment({ ...spec, env: { TERM: spec.terminalType, ...spec.env } });
-    this.tellFallback("terminal");
+    this.warnFallback("terminal");
     // First: a terminal that can't be inspected couldn't be closed either.
     const inspector = createProcessInspector();
     const terminal = await openPseudoTerminal(spec, env);
@@ -97,7 +97,8 @@ export class LocalSubprocessRuntime extends SubprocessRuntime {
   }
 
   terminateForHostExit(): void {
-    for (const started of [...this.live, ...this.terminals]) started.terminateForHostExit();
+    for (const process of this.live) process.terminateForHostExit();
+    for (const terminal of this.terminals) terminal.forceStopShell();
   }
 
   private async track(process: OwnedProcess): Promise<void> {
@@ -107,29 +108,23 @@ export class LocalSubprocessRuntime extends SubprocessRuntime {
       this.controls.add(control);
       control.once("close", () => this.controls.delete(control));
     }
-    try {
-      await settled(process.done);
-      await process.waitForExit();
-      this.live.delete(process);
-    } catch {
-      // Something of it survives. It stays on the list, so that the service's end tries again and reports it.
-    }
+    // What survives its kill stays on the list for as long as it runs, so that the service's end reports it.
+    await process.emptied;
+    this.live.delete(process);
   }
 
   private async end(process: OwnedProcess): Promise<void> {
     process.terminate();
-    await settled(process.done);
     await process.waitForExit();
-    this.live.delete(process);
   }
 
   private refuseWhenEnding(): void {
     if (this.ending) throw new Error("subprocess-local: the service is ending and starts nothing more");
   }
 
-  private tellFallback(kind: ContainmentKind): void {
-    if (this.fallbackTold) return;
-    this.fallbackTold = true;
+  private warnFallback(kind: ContainmentKind): void {
+    if (this.fallbackWarned) return;
+    this.fallbackWarned = true;
     this.ctx.logger.warn(
       `subprocess-local is using weaker process-tree containment because ${fallbackReason(process.platform, kind)}; ` +
         "descendants that escape the process group or direct-parent tree are not guaranteed to terminate or delay " +
@@ -149,10 +144,6 @@ export class LocalSubprocessRuntime extends SubprocessRuntime {
     attempt(hideProcessMemory, "the environment");
     attempt(hideDescriptors, "the open files");
   }
-}
-
-async function settled(promise: Promise<unknown>): Promise<void> {
-  await promise.catch(() => undefined);
 }
 
 async function closeControl(control: Duplex): Promise<void> {

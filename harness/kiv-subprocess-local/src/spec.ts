@@ -1,10 +1,4 @@
-import {
-  childEnv,
-  type ChildVariables,
-  SUBPROCESS_CONTROL_ENV,
-  SubprocessError,
-  type SubprocessSpec,
-} from "@quorvane-ai/kiv-subprocess";
+import { childEnv, SUBPROCESS_CONTROL_ENV, SubprocessError, type SubprocessSpec } from "@quorvane-ai/kiv-subprocess";
 import { MAX_TIMER_DELAY_MS } from "@quorvane-ai/kiv-util-timeout";
 import { inspect } from "node:util";
 
@@ -52,8 +46,7 @@ export function targetEnvironment(spec: StartedProgram, control?: "pipe"): Recor
     refuseNul("property", `options.env['${name}']`, value, `a text of ${value.length} characters`);
     env[name] = value;
   }
-  markControlChannel(env, control);
-  return env;
+  return controlEnvironment(env, control);
 }
 
 function refuseNul(kind: "argument" | "property", label: string, text: string, shown = inspect(text)): void {
@@ -62,9 +55,10 @@ function refuseNul(kind: "argument" | "property", label: string, text: string, s
   throw Object.assign(error, { code: "ERR_INVALID_ARG_VALUE" });
 }
 
-function markControlChannel(env: ChildVariables, control: "pipe" | undefined): void {
+function controlEnvironment(env: Record<string, string>, control: "pipe" | undefined): Record<string, string> {
   if (Object.keys(env).some((name) => name.toUpperCase() === SUBPROCESS_CONTROL_ENV)) {
     throw new Error(`${SUBPROCESS_CONTROL_ENV} is reserved for subprocess control-channel setup`);
   }
   if (control) env[SUBPROCESS_CONTROL_ENV] = control;
+  return env;
 }

@@ -1,4 +1,4 @@
-import { resolveKivHome } from "@quorvane-ai/kiv-launch-environment";
+import { spillDirectory } from "@quorvane-ai/kiv-subprocess";
 import type { Logger } from "@quorvane-ai/trellon";
 import { readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
@@ -24,23 +24,22 @@ export function openSpills(logger: Logger, owner: string): Spills {
       }
       return new SpillFile(directory, label);
     },
-    onFailure(error, label) {
-      const cause =
-        (error as NodeJS.ErrnoException).code === "ENOENT"
-          ? " The spill directory no longer exists; a temporary-file cleaner removing it while empty is the usual cause."
-          : "";
-      logger.error(
-        `${owner} could not write the complete ${label} stream to its spill file; ` +
-          `the result keeps only the in-memory tail and reports no full-output path.${cause}`,
-        error,
-      );
-    },
+    onFailure: logSpillFailure(logger, owner),
   };
 }
 
-/** Not below the temporary directory: a sandbox puts an empty one in its place, and the reader may be sandboxed. */
-function spillDirectory(): string {
-  return join(resolveKivHome(), "process-output");
+function logSpillFailure(logger: Logger, owner: string): Spills["onFailure"] {
+  return (error, label) => {
+    const cause =
+      (error as NodeJS.ErrnoException).code === "ENOENT"
+        ? " The spill directory no longer exists; a temporary-file cleaner removing it while empty is the usual cause."
+        : "";
+    logger.error(
+      `${owner} could not write the complete ${label} stream to its spill file; ` +
+        `the result keeps only the in-memory tail and reports no full-output path.${cause}`,
+      error,
+    );
+  };
 }
 
 function removeOldFiles(directory: string): void {

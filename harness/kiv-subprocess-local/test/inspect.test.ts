@@ -8,7 +8,12 @@ import { linuxProcessGroupLiveMember, parseProcStat } from "../src/inspect/linux
 import { MacProcessInspector } from "../src/inspect/mac-inspector.ts";
 import { processTree } from "../src/inspect/process-table.ts";
 import { WindowsProcessInspector } from "../src/inspect/windows-inspector.ts";
-import { declareProcessStructures } from "../src/inspect/windows-processes.ts";
+import {
+  declareProcessStructures,
+  type Kernel32,
+  snapshotWindowsProcesses,
+  windowsProcessState,
+} from "../src/inspect/windows-processes.ts";
 import { ProcessTreeOwner } from "../src/process-tree.ts";
 
 test("a Linux status line is read whatever the program is called, or not at all", () => {
@@ -152,6 +157,34 @@ test("Windows: a process is only signalled while it is the one that was seen", (
   assert.deepEqual(sent, [[12, false]]);
   // Throws when the structure isn't laid out as Windows has it.
   declareProcessStructures();
+});
+
+test("Windows: the system's answers are read as it means them, and every handle is closed", () => {
+  const read = (answers: Partial<Kernel32>): unknown[] => {
+    const closed: number[] = [];
+    const rows = [10, 11].map((pid) => ({ th32ProcessID: pid, th32ParentProcessID: pid - 1 }));
+    const next = (_: number, entry: object): number => Number(rows.length > 0 && !!Object.assign(entry, rows.shift()));
+    const kernel: Kernel32 = {
+      CreateToolhelp32Snapshot: () => 4,
+      Process32FirstW: (snapshot, entry) => (Object(entry).dwSize === 568 ? next(snapshot, entry) : 0),
+      Process32NextW: next,
+      OpenProcess: (access) => (access === 0x101000 ? 8 : 0),
+      GetProcessTimes: (_, created) => Number(!!Object.assign(created, { dwHighDateTime: 3, dwLowDateTime: 5 })),
+      WaitForSingleObject: () => 258,
+      CloseHandle: (handle) => closed.push(handle),
+      ...answers,
+    };
+    return [snapshotWindowsProcesses(kernel), windowsProcessState(10, kernel), closed];
+  };
+  const list = [10, 11].map((pid) => ({ pid, parentPid: pid - 1 }));
+  const cases: [Partial<Kernel32>, unknown[]][] = [
+    [{}, [list, { started: "3:5", active: true }, [4, 8]]],
+    [{ WaitForSingleObject: () => 0 }, [list, { started: "3:5", active: false }, [4, 8]]],
+    [{ WaitForSingleObject: () => 0xffff_ffff }, [list, undefined, [4, 8]]],
+    [{ GetProcessTimes: () => 0, Process32FirstW: () => 0 }, [[], undefined, [4, 8]]],
+    [{ CreateToolhelp32Snapshot: () => -1, OpenProcess: () => 0 }, [[], undefined, []]],
+  ];
+  for (const [answers, expected] of cases) assert.deepEqual(read(answers), expected);
 });
 
 test("Windows: a tree is out of reach once its root has ended, since the pid may be another's", async () => {

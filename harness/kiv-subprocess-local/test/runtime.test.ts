@@ -5,9 +5,14 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, 
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { text } from "node:stream/consumers";
-import { test } from "node:test";
+import { test, type TestContext } from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { fallbackReason } from "../src/containment.ts";
 import { spawnSubprocess } from "../src/direct-spawn.ts";
+import type { LocalSubprocessRuntime } from "../src/index.ts";
 import { bash, isRunning, startRuntime } from "./support.ts";
+
+const noSpills = { create: () => assert.fail("nothing to spill"), onFailure: () => undefined };
 
 test("a process is done when it ends itself, its range when its descendants have ended", async (t) => {
   const { root } = await startRuntime(t);
@@ -56,14 +61,73 @@ test("a program can open its standard streams by name, as in a terminal", async 
 });
 
 test("without the means of Linux, a process is held by its group all the same", async () => {
-  const spills = { create: () => assert.fail("nothing to spill"), onFailure: () => undefined };
   const { stdio } = bash("");
   const spec = bash("cat; sleep 60", { stdio: { ...stdio, stdin: { data: "fed" } } });
-  const child = spawnSubprocess(spec, { PATH: process.env["PATH"] ?? "" }, spills, "darwin");
+  const child = spawnSubprocess(spec, { PATH: process.env["PATH"] ?? "" }, noSpills, "darwin");
   while (child.collected.stdout?.readFrom(0).text !== "fed") await new Promise(setImmediate);
   child.terminate();
   assert.deepEqual(await child.done, { exitCode: null, signal: "SIGTERM" });
   await child.waitForExit();
+});
+
+test("Windows: output that arrives after the news of the end is waited for, but not for ever", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const start = (script: string) =>
+    spawnSubprocess(bash(script), { PATH: process.env["PATH"] ?? "" }, noSpills, "win32");
+  const late = start("(sleep 0.1; echo late) &");
+  await late.done;
+  assert.equal(late.collected.stdout?.readFrom(0).text, "late\n");
+
+  const held = start("sleep 60 & echo $!");
+  await letTimePass(t, held.done);
+  const sleeper = Number(held.collected.stdout?.readFrom(0).text);
+  assert.ok(isRunning(sleeper));
+  process.kill(sleeper);
+});
+
+/** Turns the test's clock on until the promise has settled. */
+async function letTimePass(t: TestContext, promise: Promise<unknown>): Promise<void> {
+  const settled = Promise.allSettled([promise]);
+  while (!(await Promise.race([settled, nextTurn()]))) t.mock.timers.tick(1000);
+}
+
+test("processes that can't be killed are reported instead of waited for, as long as they run", async (t) => {
+  const { root } = await startRuntime(t);
+  const subprocess = root.subprocess as LocalSubprocessRuntime;
+  const children = [1, 2].map(() => subprocess.spawn(bash("sleep 60")));
+  // As when they run as another user.
+  const refusal = t.mock.method(process, "kill", () => true);
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const end = subprocess.disposeManagedProcesses();
+  await letTimePass(t, end);
+  await assert.rejects(end, { name: "AggregateError", message: "local subprocess teardown failed" });
+  for (const child of children) await assert.rejects(child.done, { code: "SUBPROCESS_SURVIVED" });
+
+  t.mock.timers.reset();
+  refusal.mock.restore();
+  subprocess.terminateForHostExit();
+  for (const child of children) await child.emptied;
+  await subprocess.disposeManagedProcesses();
+});
+
+test("an input that nobody has closed ends with its process", async (t) => {
+  const { root } = await startRuntime(t);
+  for (const program of ["true", "/missing"]) {
+    const child = root.subprocess.spawn(bash("", { argv: [program], stdio: { ...bash("").stdio, stdin: "pipe" } }));
+    await child.waitForExit();
+    assert.equal(child.stdin?.destroyed, true, program);
+  }
+});
+
+test("each platform has its reason for holding processes by their group or tree only", () => {
+  const cases: [...Parameters<typeof fallbackReason>, RegExp][] = [
+    ["linux", "terminal", /user-systemd scope/],
+    ["darwin", "ordinary", /^macOS/],
+    ["win32", "terminal", /ConPTY/],
+    ["win32", "ordinary", /Job runner/],
+    ["freebsd", "ordinary", /^platform freebsd/],
+  ];
+  for (const [platform, kind, reason] of cases) assert.match(fallbackReason(platform, kind), reason);
 });
 
 test("output that outgrows the memory stays in the harness's home for a week", async (t) => {

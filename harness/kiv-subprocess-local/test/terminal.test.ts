@@ -6,7 +6,7 @@ import { WindowsProcessInspector } from "../src/inspect/windows-inspector.ts";
 import type { PseudoTerminal } from "../src/terminal/pseudo-terminal.ts";
 import { terminalEnvironment } from "../src/terminal/terminal-environment.ts";
 import { LocalTerminalHandle } from "../src/terminal/terminal-handle.ts";
-import { isRunning, startRuntime } from "./support.ts";
+import { bash, isRunning, startRuntime } from "./support.ts";
 
 const spec: TerminalSpec = {
   argv: ["bash", "--norc", "--noprofile", "-i"],
@@ -73,6 +73,32 @@ test("neither a long input nor a slow reader holds up the harness or loses anyth
   await shows(/x\r\n1\r\n/);
   assert.deepEqual(await terminal.done, { exitCode: 0, signal: null });
   await shows(/\n14000\r\n/);
+});
+
+test("no other program can type into a terminal", async (t) => {
+  const { root } = await startRuntime(t);
+  await root.subprocess.spawnTerminal(spec);
+  const other = root.subprocess.spawn(bash("for fd in {3..200}; do [ -t $fd ] && echo $fd; done"));
+  await other.done;
+  assert.equal(other.collected.stdout?.readFrom(0).text, "");
+});
+
+test("a process of another user in a terminal is reported, and keeps no other from ending", async (t) => {
+  const { root } = await startRuntime(t);
+  const terminal = await root.subprocess.spawnTerminal({ ...spec, graceMs: 500 });
+  terminal.write("sleep 60 & echo pid=$!; sleep 60 & echo pid=$!\n");
+  const [foreign = 0, own = 0] = (await reader(terminal)(/pid=(\d+)\r[^]*pid=(\d+)\r/)).slice(1).map(Number);
+  const kill = process.kill.bind(process);
+  const refusal = t.mock.method(process, "kill", (pid: number, signal?: string) => {
+    if (pid === foreign) throw Object.assign(new Error("kill EPERM"), { code: "EPERM" });
+    return kill(pid, signal);
+  });
+  await assert.rejects(terminal.terminate(), { message: `terminal cleanup failed; surviving pids: ${foreign}` });
+  assert.ok(!isRunning(own));
+
+  refusal.mock.restore();
+  await terminal.terminate();
+  assert.ok(!isRunning(foreign));
 });
 
 /** Keeps what is done to it. News of its program's end never comes. */

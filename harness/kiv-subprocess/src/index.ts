@@ -10,6 +10,7 @@ export { SubprocessError, SubprocessExecutableNotFoundError } from "./errors.ts"
 export type { CollectedOutput, ManagedProcess, OutputPage, ProcessOutcome } from "./process.ts";
 export { SubprocessRuntime } from "./runtime.ts";
 export type { InputFeed, OutputCollection, StandardInput, StandardOutput, SubprocessSpec } from "./spec.ts";
+export { spillDirectory } from "./spill-directory.ts";
 export type {
   ForegroundProcess,
   TerminalActivity,

@@ -12,7 +12,7 @@ export interface ManagedProcess {
   readonly pid: number | undefined;
   /**
    * The end of the process itself, whatever it leaves running. Its collected output is complete by then. Fails when the
-   * process fails to start.
+   * process fails to start, or survives its kill.
    */
   readonly done: Promise<ProcessOutcome>;
   /** Only the streams that were asked for with "pipe". */

@@ -1,5 +1,4 @@
 import { SANDBOX_MODES, type SandboxMode, validateEscalationArgs } from "@quorvane-ai/kiv-sandbox-policy";
-import type { ShellLanguage } from "@quorvane-ai/kiv-shell";
 import { type ArgumentsOf, ToolArgsError } from "@quorvane-ai/kiv-tools";
 
 export const PARAMETERS = {
@@ -27,24 +26,24 @@ export const PARAMETERS = {
 
 export type ShellArguments = ArgumentsOf<typeof PARAMETERS>;
 
-/** Refuses what the schema lets through. `effectiveMode` is the mode that the session has now. */
-export function validateArguments(
-  args: ShellArguments,
-  language: ShellLanguage,
-  effectiveMode: SandboxMode | undefined,
-): void {
-  const { command, description, timeoutMs, sandbox_permissions: mode, justification } = args;
-  const refuse = (violation: string): never => {
-    throw new ToolArgsError([violation]);
-  };
-  if (command.trim() === "") refuse("invalid command: expected a non-empty string");
-  if (description.trim() === "") refuse("invalid description: expected a non-empty string");
+/** Overlooks a request for the mode that holds anyway, and a blank justification of nothing. */
+export function validateBashArgs(args: ShellArguments, effectiveMode: SandboxMode | undefined): void {
+  validateCommand(args);
+  const { sandbox_permissions: mode, justification } = args;
+  const isNeedless = mode === undefined ? justification?.trim() === "" : mode === effectiveMode;
+  if (!isNeedless) validateEscalationArgs(mode, justification);
+}
+
+export function validatePwshArgs(args: ShellArguments): void {
+  validateCommand(args);
+  validateEscalationArgs(args.sandbox_permissions, args.justification);
+}
+
+/** Refuses what the schema lets through. */
+function validateCommand({ command, description, timeoutMs }: ShellArguments): void {
+  if (command.trim() === "") throw new ToolArgsError(["invalid command: expected a non-empty string"]);
+  if (description.trim() === "") throw new ToolArgsError(["invalid description: expected a non-empty string"]);
   if (timeoutMs !== undefined && !(Number.isFinite(timeoutMs) && timeoutMs > 0)) {
-    refuse(`invalid timeoutMs: expected a positive number, got ${JSON.stringify(timeoutMs)}`);
+    throw new ToolArgsError([`invalid timeoutMs: expected a positive number, got ${JSON.stringify(timeoutMs)}`]);
   }
-  if (language === "bash") {
-    if (mode !== undefined && mode === effectiveMode) return;
-    if (mode === undefined && justification?.trim() === "") return;
-  }
-  validateEscalationArgs(mode, justification);
 }

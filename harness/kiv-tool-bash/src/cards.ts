@@ -2,7 +2,7 @@ import { parseExitStatus } from "@quorvane-ai/kiv-shell";
 import type { ToolCallCard, ToolResult, ToolResultCard } from "@quorvane-ai/kiv-tools";
 import type { ShellArguments } from "./arguments.ts";
 
-export function presentCall({ command, description, workdir, run_in_background }: ShellArguments): ToolCallCard {
+export function presentBashCall({ command, description, workdir, run_in_background }: ShellArguments): ToolCallCard {
   if (run_in_background) {
     const content = [{ type: "text", text: description }] as const;
     return { card: "generic", title: command, kind: "execute", rawInput: command, content };
@@ -10,7 +10,7 @@ export function presentCall({ command, description, workdir, run_in_background }
   return { card: "terminal", title: command, description, ...(workdir !== undefined && { cwd: workdir }) };
 }
 
-export function presentResult(args: ShellArguments, result: ToolResult): ToolResultCard | undefined {
+export function presentBashResult(args: ShellArguments, result: ToolResult): ToolResultCard | undefined {
   const [block, ...others] = result.content;
   if (block?.type !== "text" || others.length > 0) return undefined;
   if (!args.run_in_background && !result.isError && !isJob(result.value)) {

@@ -1,5 +1,5 @@
 import { SANDBOX_MODES } from "@quorvane-ai/kiv-sandbox-policy";
-import type { ShellLanguage, ShellOutput, ShellResult } from "@quorvane-ai/kiv-shell";
+import type { ShellOutput, ShellResult } from "@quorvane-ai/kiv-shell";
 import type { ValueOf } from "@quorvane-ai/kiv-tools";
 
 const STREAM = {
@@ -49,11 +49,10 @@ export const VALUE = { oneOf: [COMMAND, JOB] } as const;
 
 export type CommandValue = ValueOf<typeof COMMAND>;
 
-export function commandValue(result: ShellResult, cwd: string, language: ShellLanguage): CommandValue {
+export function canonicalBashResult(result: ShellResult, cwd: string): CommandValue {
   const { exitCode, signal, timedOut, aborted, timeoutMs, stdout, stderr, sandbox } = result;
   return {
     cwd,
-    ...(language === "pwsh" && { kind: "foreground" }),
     exitCode,
     signal,
     timedOut,
@@ -63,6 +62,11 @@ export function commandValue(result: ShellResult, cwd: string, language: ShellLa
     stderr: streamValue(stderr),
     ...(sandbox && { sandbox }),
   };
+}
+
+export function canonicalPwshResult(result: ShellResult, cwd: string): CommandValue {
+  const { cwd: _, ...end } = canonicalBashResult(result, cwd);
+  return { cwd, kind: "foreground", ...end };
 }
 
 function streamValue({ text, truncated, spillPath }: ShellOutput): ShellOutput {

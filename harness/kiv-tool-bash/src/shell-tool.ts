@@ -3,19 +3,25 @@ import type {} from "@quorvane-ai/kiv-shell-env";
 import { defineTool, ToolContextUnavailableError, type ToolExecution } from "@quorvane-ai/kiv-tools";
 import type {} from "@quorvane-ai/kiv-working-directory";
 import type { Context } from "@quorvane-ai/trellon";
-import { PARAMETERS, validateArguments } from "./arguments.ts";
+import { PARAMETERS, validateBashArgs, validatePwshArgs } from "./arguments.ts";
 import { startInBackground } from "./background.ts";
-import { presentCall, presentResult } from "./cards.ts";
-import { commandValue, VALUE } from "./command-value.ts";
+import { presentBashCall, presentBashResult } from "./cards.ts";
+import { canonicalBashResult, canonicalPwshResult, VALUE } from "./command-value.ts";
 import { DESCRIPTIONS } from "./description.ts";
 import type { JobRegistry } from "./jobs.ts";
 import { renderResult } from "./render-result.ts";
 import { escalationModes } from "./sandbox-notes.ts";
 
+const DIALECTS = {
+  bash: { validate: validateBashArgs, canonicalResult: canonicalBashResult },
+  pwsh: { validate: validatePwshArgs, canonicalResult: canonicalPwshResult },
+};
+
 /** The tool that runs commands. It is named after the language in which the mounted shell takes them. */
 export const shellTool = (ctx: Context) => {
   const { shell } = ctx;
   const { language } = shell;
+  const { validate, canonicalResult } = DIALECTS[language];
   return defineTool({
     name: language,
     description: DESCRIPTIONS[language],
@@ -30,12 +36,12 @@ export const shellTool = (ctx: Context) => {
         return [{ type: "text", text }];
       },
     },
-    presentCall,
-    presentResult,
+    presentCall: presentBashCall,
+    presentResult: presentBashResult,
     async execute(args, execution) {
       const { agent, signal, sandboxMode } = execution;
       const sandboxPolicy = ctx.get("sandboxPolicy")?.resolve({ session: agent?.session, mode: sandboxMode });
-      validateArguments(args, language, sandboxPolicy?.mode);
+      validate(args, sandboxPolicy?.mode);
       const { command, timeoutMs, run_in_background: inBackground = false } = args;
       const jobs = inBackground ? jobsOf(ctx) : undefined;
       const spec = shell.resolve({
@@ -52,7 +58,7 @@ export const shellTool = (ctx: Context) => {
         return { kind: "background" as const, jobId: id };
       }
       const started = await shell.execute(spec);
-      return commandValue(await started.result(), spec.workdir, language);
+      return canonicalResult(await started.result(), spec.workdir);
     },
   });
 };

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readdirSync } from "node:fs";
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { ShellExecutor } from "@quorvane-ai/kiv-shell";
+import { SandboxPwshExecutor } from "@quorvane-ai/kiv-bash-sandbox";
 import type { JobOutcome, JobRegistry, JobSpec } from "../src/index.ts";
 import { startShellTool, textOf } from "./shell-tools.ts";
 
@@ -54,15 +54,31 @@ test("a sandboxed command can read the file with the whole output of an earlier 
   assert.equal(textOf(await run(`head -n 2 ${path}`)), "1\n2\n");
 });
 
-test("for a shell that speaks PowerShell the tool is called so", async (t) => {
-  class Pwsh extends ShellExecutor {
-    override readonly language = "pwsh";
-    protected override readonly fixedEnv = {};
-    override argv = () => ["echo", "ok"];
-  }
-  const result = await (await startShellTool(t, "danger-full-access", Pwsh)).run("Write-Output ok");
-  assert.equal(textOf(result), "ok\n");
-  assert.equal(!result.isError && Object(result.value).kind, "foreground");
+/** Takes what PowerShell is started with, and has a shell that is at hand run the command. */
+const PWSH = `#!/bin/sh
+[ "$1 $2 $3 $4 $#" = "-NoLogo -NoProfile -NonInteractive -Command 5" ] && exec sh -c "\${5#*UTF8Encoding*; }"`;
+
+test("with PowerShell mounted, the tool and its jobs are called so, and its commands are confined alike", async (t) => {
+  const { root, run, cwd } = await startShellTool(t, "read-only", SandboxPwshExecutor);
+  writeFileSync(join(cwd, "pwsh"), PWSH, { mode: 0o755 });
+  const { PATH } = process.env;
+  process.env["PATH"] = `${cwd}:${PATH}`;
+  t.after(() => (process.env["PATH"] = PATH));
+
+  const result = await run(`echo "a 'b'"`);
+  assert.equal(textOf(result), "a 'b'\n");
+  assert.deepEqual(Object.entries(Object(!result.isError && result.value)).slice(0, 2), [
+    ["cwd", cwd],
+    ["kind", "foreground"],
+  ]);
+  assert.match(textOf(await run("touch file")), /file access denied under read-only mode/);
+  assert.match(textOf(await run("true", { sandbox_permissions: "read-only" })), /requires a justification/);
+  assert.deepEqual(readdirSync(cwd), ["pwsh"]);
+
+  const jobs = new KeptJobs();
+  root.provide("jobs", jobs);
+  await run("exit 3", { run_in_background: true });
+  assert.deepEqual([jobs.last.spec.kind, (await jobs.last.done).detail], ["pwsh", "exit code: 3"]);
 });
 
 test("commands don't see the harness's credentials", async (t) => {

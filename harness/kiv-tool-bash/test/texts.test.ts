@@ -3,8 +3,8 @@ import { test } from "node:test";
 import { escalationHintMarker } from "@quorvane-ai/kiv-sandbox-policy";
 import type { ShellExecution } from "@quorvane-ai/kiv-shell";
 import { type ToolResult, ToolArgsError } from "@quorvane-ai/kiv-tools";
-import { validateArguments } from "../src/arguments.ts";
-import { presentCall, presentResult } from "../src/cards.ts";
+import { validateBashArgs, validatePwshArgs } from "../src/arguments.ts";
+import { presentBashCall, presentBashResult } from "../src/cards.ts";
 import { renderJobRead, ringDelta } from "../src/job-read.ts";
 import { processJob, processOutcome } from "../src/process-job.ts";
 
@@ -71,20 +71,20 @@ test("the two languages differ in how strictly they take a needless request for 
   const blank = { ...args, justification: " " };
   const code = "SANDBOX_ESCALATION_INVALID_ARGUMENT";
   for (const accepted of [same, blank]) {
-    validateArguments(accepted, "bash", "read-only");
-    assert.throws(() => validateArguments(accepted, "pwsh", "read-only"), { code });
+    validateBashArgs(accepted, "read-only");
+    assert.throws(() => validatePwshArgs(accepted), { code });
   }
-  assert.throws(() => validateArguments({ ...same, justification: " " }, "bash", "workspace-write"), {
+  assert.throws(() => validateBashArgs({ ...same, justification: " " }, "workspace-write"), {
     code,
     message: "invalid justification: expected a non-empty sentence",
   });
-  assert.throws(() => validateArguments({ ...args, timeoutMs: 0 }, "pwsh", undefined), ToolArgsError);
+  assert.throws(() => validatePwshArgs({ ...args, timeoutMs: 0 }), ToolArgsError);
 });
 
 test("clients see a command as a terminal, and a job as what it said", () => {
   const args = { command: "ls", description: "Lists files", workdir: "/w" };
-  assert.deepEqual(presentCall(args), { card: "terminal", title: "ls", description: "Lists files", cwd: "/w" });
-  assert.deepEqual(presentCall({ ...args, run_in_background: true }), {
+  assert.deepEqual(presentBashCall(args), { card: "terminal", title: "ls", description: "Lists files", cwd: "/w" });
+  assert.deepEqual(presentBashCall({ ...args, run_in_background: true }), {
     card: "generic",
     title: "ls",
     kind: "execute",
@@ -99,14 +99,14 @@ test("clients see a command as a terminal, and a job as what it said", () => {
     ...more,
   });
   const fenced = { card: "generic", content: [{ type: "text", text: "```console\na\n```" }] };
-  assert.deepEqual(presentResult(args, result("a\n[exit code: 2]")), {
+  assert.deepEqual(presentBashResult(args, result("a\n[exit code: 2]")), {
     card: "terminal",
     output: "a",
     exitCode: 2,
     signal: null,
   });
-  assert.deepEqual(presentResult(args, result("a\n\n", { isError: true, error: {} })), fenced);
-  assert.deepEqual(presentResult(args, result("a", { value: { kind: "promoted" } })), fenced);
+  assert.deepEqual(presentBashResult(args, result("a\n\n", { isError: true, error: {} })), fenced);
+  assert.deepEqual(presentBashResult(args, result("a", { value: { kind: "promoted" } })), fenced);
   const [block] = result("a").content;
-  assert.equal(presentResult(args, { ...result("a"), content: block ? [block, block] : [] }), undefined);
+  assert.equal(presentBashResult(args, { ...result("a"), content: block ? [block, block] : [] }), undefined);
 });

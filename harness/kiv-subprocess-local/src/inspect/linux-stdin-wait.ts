@@ -32,7 +32,7 @@ export function waitsOnTerminal(directory: string, terminal: number, arch: strin
   if (!table) return false;
   return threadsOf(directory).some((thread) => {
     const syscall = readSyscall(thread);
-    return syscall && waitsOnStdin(directory, syscall, table) && stdinIs(terminal, thread);
+    return syscall && syscallWaitsOnStdin(directory, syscall, table) && stdinIs(terminal, thread);
   });
 }
 
@@ -50,7 +50,7 @@ function readSyscall(thread: string): number[] | undefined {
   return text.split(" ").slice(0, 7).map(Number);
 }
 
-function waitsOnStdin(
+function syscallWaitsOnStdin(
   directory: string,
   [call, first = 0, second = 0, third = 0]: number[],
   table: SyscallTable,

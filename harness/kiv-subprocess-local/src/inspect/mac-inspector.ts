@@ -35,13 +35,17 @@ export class MacProcessInspector extends PosixProcessInspector {
   }
 
   snapshot(): PosixProcessSnapshot {
-    const rows: ProcessRow[] = [];
-    let complete = true;
-    for (const line of this.ps(["-axo", "pid=,ppid=,lstart="]).split("\n")) {
-      const [, pid, parentPid, started] = /^\s*(\d+)\s+(\d+)\s+(.*\S)\s*$/.exec(line) ?? [];
-      if (started) rows.push({ pid: Number(pid), parentPid: Number(parentPid), started });
-      else if (line.trim() !== "") complete = false;
-    }
-    return new PosixProcessSnapshot(rows, complete);
+    return macProcessTable(this.ps);
   }
+}
+
+function macProcessTable(ps: Ps): PosixProcessSnapshot {
+  const rows: ProcessRow[] = [];
+  let complete = true;
+  for (const line of ps(["-axo", "pid=,ppid=,lstart="]).split("\n")) {
+    const [, pid, parentPid, started] = /^\s*(\d+)\s+(\d+)\s+(.*\S)\s*$/.exec(line) ?? [];
+    if (started) rows.push({ pid: Number(pid), parentPid: Number(parentPid), started });
+    else if (line.trim() !== "") complete = false;
+  }
+  return new PosixProcessSnapshot(rows, complete);
 }

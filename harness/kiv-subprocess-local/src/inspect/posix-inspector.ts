@@ -15,8 +15,9 @@ export abstract class PosixProcessInspector implements ProcessInspector {
     try {
       process.kill(identity.pid, signal);
     } catch (error) {
-      // It may end between the two calls.
-      if ((error as NodeJS.ErrnoException).code !== "ESRCH") throw error;
+      // It may end between the two calls. One that runs as another user shows as a survivor, and mustn't spare the rest.
+      const { code } = error as NodeJS.ErrnoException;
+      if (code !== "ESRCH" && code !== "EPERM") throw error;
     }
   }
 }

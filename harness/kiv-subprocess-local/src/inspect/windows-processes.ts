@@ -23,7 +23,7 @@ interface FileTime {
   readonly dwHighDateTime: number;
 }
 
-interface Kernel32 {
+export interface Kernel32 {
   readonly CreateToolhelp32Snapshot: (flags: number, pid: number) => number;
   readonly Process32FirstW: (snapshot: number, entry: object) => number;
   readonly Process32NextW: (snapshot: number, entry: object) => number;
@@ -36,27 +36,27 @@ interface Kernel32 {
 let loaded: WindowsProcesses | undefined;
 
 export function loadWindowsProcesses(): WindowsProcesses {
-  return (loaded ??= windowsProcesses(bindKernel32()));
+  if (loaded) return loaded;
+  const kernel = bindKernel32();
+  loaded = { list: () => snapshotWindowsProcesses(kernel), state: (pid) => windowsProcessState(pid, kernel) };
+  return loaded;
 }
 
-function windowsProcesses(kernel: Kernel32): WindowsProcesses {
-  return {
-    list() {
-      const snapshot = kernel.CreateToolhelp32Snapshot(TH32CS_SNAPPROCESS, 0);
-      return withHandle(kernel, snapshot, () => entriesOf(kernel, snapshot)) ?? [];
-    },
-    state(pid) {
-      const process = kernel.OpenProcess(SYNCHRONIZE_AND_QUERY, 0, pid);
-      return withHandle(kernel, process, () => {
-        const created = {};
-        if (!kernel.GetProcessTimes(process, created, {}, {}, {})) return undefined;
-        const wait = kernel.WaitForSingleObject(process, 0);
-        if (wait !== WAIT_OBJECT_0 && wait !== WAIT_TIMEOUT) return undefined;
-        const { dwHighDateTime, dwLowDateTime } = created as FileTime;
-        return { started: `${dwHighDateTime}:${dwLowDateTime}`, active: wait === WAIT_TIMEOUT };
-      });
-    },
-  };
+export function snapshotWindowsProcesses(kernel: Kernel32): ReturnType<WindowsProcesses["list"]> {
+  const snapshot = kernel.CreateToolhelp32Snapshot(TH32CS_SNAPPROCESS, 0);
+  return withHandle(kernel, snapshot, () => entriesOf(kernel, snapshot)) ?? [];
+}
+
+export function windowsProcessState(pid: number, kernel: Kernel32): ReturnType<WindowsProcesses["state"]> {
+  const process = kernel.OpenProcess(SYNCHRONIZE_AND_QUERY, 0, pid);
+  return withHandle(kernel, process, () => {
+    const created = {};
+    if (!kernel.GetProcessTimes(process, created, {}, {}, {})) return undefined;
+    const wait = kernel.WaitForSingleObject(process, 0);
+    if (wait !== WAIT_OBJECT_0 && wait !== WAIT_TIMEOUT) return undefined;
+    const { dwHighDateTime, dwLowDateTime } = created as FileTime;
+    return { started: `${dwHighDateTime}:${dwLowDateTime}`, active: wait === WAIT_TIMEOUT };
+  });
 }
 
 function entriesOf(kernel: Kernel32, snapshot: number): { pid: number; parentPid: number }[] {

@@ -3,6 +3,7 @@ import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
 import type { ProcessOutcome, TerminalSpec } from "@quorvane-ai/kiv-subprocess";
 import { access } from "node:fs/promises";
 import { constants } from "node:os";
+import { hideDescriptor } from "../libc.ts";
 import { TerminalInput } from "./terminal-input.ts";
 
 /** A program that runs in a terminal which the harness holds the other side of. */
@@ -38,6 +39,7 @@ export async function openPseudoTerminal(spec: TerminalSpec, env: Record<string,
   const { argv, cwd, cols, rows } = spec;
   const [program = "", ...args] = argv;
   const terminal = loadNodePty().spawn(program, args, { cwd, env, cols, rows, encoding: null });
+  if (process.platform === "linux") keepFromChildren(terminal as PosixTerminal);
   const input = process.platform === "win32" ? undefined : openInput(terminal as PosixTerminal);
   let ended = false;
   let closes = false;
@@ -83,6 +85,16 @@ export async function openPseudoTerminal(spec: TerminalSpec, env: Record<string,
       }
     },
   };
+}
+
+/** The library leaves the harness's side open in every later child, which could then type into a shell without a sandbox. */
+function keepFromChildren(terminal: PosixTerminal): void {
+  try {
+    hideDescriptor(terminal.fd);
+  } catch (error) {
+    terminal.kill("SIGKILL");
+    throw error;
+  }
 }
 
 function openInput(terminal: PosixTerminal): TerminalInput {

@@ -87,7 +87,7 @@ export class LocalTerminalHandle implements TerminalHandle {
   }
 
   terminate(): Promise<void> {
-    this.closing ??= this.close().catch((error: unknown) => {
+    this.closing ??= this.closeOnce().catch((error: unknown) => {
       // The next call tries again.
       this.closing = undefined;
       throw error;
@@ -95,11 +95,12 @@ export class LocalTerminalHandle implements TerminalHandle {
     return this.closing;
   }
 
-  terminateForHostExit(): void {
+  /** Kills the shell and all that runs in it while the harness is exiting: at once, and without ever failing. */
+  forceStopShell(): void {
     this.range.killForHostExit();
   }
 
-  private async close(): Promise<void> {
+  private async closeOnce(): Promise<void> {
     await this.stopDescendants();
     await this.stopShell();
     // A shell may start something while it ends.
