@@ -14,6 +14,11 @@ import {
 let active: ProxyPolicy | undefined;
 let inherited: ProxyVariables | undefined;
 
+/** The policy that was installed last, if any is. */
+export function activeProxyPolicy(): ProxyPolicy | undefined {
+  return active;
+}
+
 /**
  * Makes all requests of this process follow a policy. The function returned undoes that; installs are undone in the
  * reverse order.

@@ -1,6 +1,6 @@
 import { layChildVariables } from "@quorvane-ai/kiv-subprocess";
 import type { Dispatcher } from "undici";
-import { installGlobalProxy, proxyEnvironmentForChild } from "./global-proxy.ts";
+import { activeProxyPolicy, installGlobalProxy, proxyEnvironmentForChild } from "./global-proxy.ts";
 import { createPolicyDispatcher, type DispatcherOptions } from "./policy-dispatcher.ts";
 import {
   type EnvironmentAccessor,
@@ -32,8 +32,10 @@ export function createRouteDispatcher(env: EnvironmentAccessor, options: ProxyOp
 }
 
 /** The proxy that requests to a URL go through, for clients that make their own connections. */
-export function proxyRouteFor(url: string | URL, env: EnvironmentAccessor = processEnvironment): string | undefined {
-  return proxyForUrl(resolveProxyPolicy(env).policy, new URL(url));
+export function proxyRouteFor(url: string | URL, env?: EnvironmentAccessor): string | undefined {
+  // An install rewrites the variables of this process, and they no longer tell which of them were refused.
+  const installed = env ? undefined : activeProxyPolicy();
+  return proxyForUrl(installed ?? resolveProxyPolicy(env ?? processEnvironment).policy, new URL(url));
 }
 
 function resolveAndReport(env: EnvironmentAccessor, { report = warn }: ProxyOptions): ProxyPolicy {

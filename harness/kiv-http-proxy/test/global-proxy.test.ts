@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { promisify } from "node:util";
 import { getGlobalDispatcher } from "undici";
-import { installGlobalProxy, proxyEnvironmentForChild } from "../src/index.ts";
+import { installGlobalProxy, proxyEnvironmentForChild, proxyRouteFor } from "../src/index.ts";
 
 /** Answers requests for any host, as a proxy does, and tells which one was asked for. */
 const proxy = createServer((request, response) => response.end(`proxied ${request.url}`));
@@ -50,6 +50,12 @@ test("without a proxy, everything stays as it was", async () => {
   assert.equal(getGlobalDispatcher(), dispatcher);
   assert.deepEqual({ ...process.env }, variables);
   await undo();
+});
+
+test("clients with their own connections take the routes of the installed policy", async (t) => {
+  // What a refused https_proxy leaves. Read anew, the variables would send https through the other proxy.
+  t.after(await installGlobalProxy({ httpProxy: proxyUrl, noProxy: "", source: "env" }));
+  assert.deepEqual([proxyRouteFor("http://shop.test"), proxyRouteFor("https://shop.test")], [proxyUrl, undefined]);
 });
 
 test("going back to direct connections gives the environment back, and each install is undone by itself", async () => {
