@@ -16,7 +16,8 @@ export const measures: Measure[] = [
     name: "durable append, against a write and a sync on an open file",
     limit: 2.5,
     async prepare() {
-      const { root, persistence, end } = await startStore();
+      const root = newRoot();
+      const { persistence, end } = await startStore(root);
       const handle = await persistence.create(snapshotSessionHeader(SessionId("measured")));
       const file = await open(join(root, "floor"), "a");
       const line = `${JSON.stringify(toolCall(0))}\n`;
@@ -35,15 +36,16 @@ export const measures: Measure[] = [
           await file.close();
           await handle.close();
           await end();
+          await rm(root, { recursive: true });
         },
       };
     },
   },
   {
-    name: "list of 10,000 sessions, against reading the start of each file",
+    name: "first list of 10,000 sessions, against reading the start of each file",
     limit: 3,
     async prepare() {
-      const { root, persistence, end } = await startStore();
+      const root = newRoot();
       const files = await writeSessions(root);
       const start = Buffer.alloc(8192);
       return {
@@ -54,22 +56,27 @@ export const measures: Measure[] = [
             closeSync(file);
           }
         },
-        work: () => persistence.list(),
-        end,
+        // A store of its own each time, as in a process that has just started.
+        async work() {
+          const { persistence, end } = await startStore(root);
+          const { length } = await persistence.list();
+          await end();
+          if (length !== SESSIONS) throw new Error(`${length} of ${SESSIONS} sessions were listed`);
+        },
+        end: () => rm(root, { recursive: true }),
       };
     },
   },
 ];
 
-async function startStore() {
+function newRoot(): string {
+  return mkdtempSync(join(tmpdir(), "kiv-bench-"));
+}
+
+async function startStore(root: string) {
   const ctx = new Context();
-  const root = mkdtempSync(join(tmpdir(), "kiv-bench-"));
   await ctx.plugin(JsonlSessionPersistence, { root });
-  const end = async (): Promise<void> => {
-    await ctx.fiber.dispose();
-    await rm(root, { recursive: true });
-  };
-  return { root, persistence: ctx.sessionPersistence, end };
+  return { persistence: ctx.sessionPersistence, end: () => ctx.fiber.dispose() };
 }
 
 function toolCall(seq: number): SessionEvent {

@@ -1,93 +1,102 @@
-import { lstatSync, readdirSync } from "node:fs";
-import { join } from "node:path";
-import type { SessionId } from "@quorvane-ai/kiv-session";
-import { COMPRESSIONS, type Compression, logSuffix, parseGenerationLogFilename } from "./generation-name.ts";
+import { lstatSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { join, sep } from "node:path";
+import { SESSION_FORMAT_VERSION, type SessionId } from "@quorvane-ai/kiv-session";
+import {
+  COMPRESSIONS,
+  type Compression,
+  generationLogFilename,
+  logSuffix,
+  parseGenerationLogFilename,
+} from "./generation-name.ts";
 import { compressionMismatch, duplicateSession, isErrno, parentIsNoDirectory, retiredLayout } from "./log-errors.ts";
 import { encodeSegment, type LogTree } from "./log-path.ts";
-import { mapInSlices } from "./slices.ts";
+import { mapLimited } from "./map-limited.ts";
 
-// Lists and lookups make thousands of small calls. Each takes a few microseconds, and several times as long when it is
-// handed to another thread: that is why they are made here, in slices.
+/** Ids come from anywhere. What no file can be called isn't there. */
+const ABSENT = ["ENOENT", "ENAMETOOLONG"];
 
 /** The file that holds a session: of all versions in which it is stored, the highest. */
 export interface FoundLog {
-  readonly path: string;
-  readonly version: number;
+  readonly sourcePath: string;
+  readonly sourceVersion: number;
+  /** Where the session is, or would be, in the current version. */
+  readonly currentPath: string;
 }
 
-export function projectDirectories({ root }: LogTree): string[] {
+export async function listProjectDirs({ root }: LogTree): Promise<string[]> {
   try {
-    return directoriesIn(root);
+    return await directoriesIn(root);
   } catch (error) {
     if (isErrno(error, "ENOENT")) return [];
     throw error;
   }
 }
 
-export function sessionDirectories(project: string): string[] {
+export function listSessionDirs(project: string): Promise<string[]> {
   return directoriesIn(project, (name) => COMPRESSIONS.some((compression) => name.endsWith(logSuffix(compression))));
 }
 
 /** The log in a session's directory, if there is one. */
-export function findLogIn(directory: string, { compression }: Pick<LogTree, "compression">): FoundLog | undefined {
+export async function resolveGenerationInDirectory(
+  directory: string,
+  compression: Compression,
+): Promise<FoundLog | undefined> {
   const other: Compression = compression === "none" ? "zstd" : "none";
-  let found: FoundLog | undefined;
-  for (const name of unlessAbsent(() => namesIn(directory)) ?? []) {
+  let sourceVersion = -1;
+  for (const name of await namesIn(directory)) {
     if (parseGenerationLogFilename(name, other) !== undefined) {
       throw compressionMismatch(join(directory, name), compression);
     }
-    const version = parseGenerationLogFilename(name, compression);
-    if (version !== undefined && version > (found?.version ?? -1)) found = { path: join(directory, name), version };
+    sourceVersion = Math.max(sourceVersion, parseGenerationLogFilename(name, compression) ?? -1);
   }
-  return found;
+  if (sourceVersion === -1) return undefined;
+  const pathOf = (version: number): string => directory + sep + generationLogFilename(version, compression);
+  return { sourcePath: pathOf(sourceVersion), sourceVersion, currentPath: pathOf(SESSION_FORMAT_VERSION) };
 }
 
 /** Looks through all projects: the id alone doesn't tell which one a session belongs to. */
 export async function findLog(
   id: SessionId,
   tree: LogTree,
-  sliceLength: number,
+  concurrency: number,
   signal?: AbortSignal,
 ): Promise<FoundLog | undefined> {
   const name = encodeSegment(id);
-  const find = (project: string): FoundLog | undefined => {
-    refuseRetiredLogs(join(project, name));
-    return findLogIn(join(project, name), tree);
+  const find = (project: string): Promise<FoundLog | undefined> => {
+    rejectLegacyFlatArtifact(join(project, name));
+    return resolveGenerationInDirectory(join(project, name), tree.compression);
   };
-  const perProject = await mapInSlices(projectDirectories(tree), sliceLength, find, signal);
+  const perProject = await mapLimited(await listProjectDirs(tree), concurrency, find, signal);
   const [found, second] = perProject.filter((log) => log !== undefined);
   if (second !== undefined) throw duplicateSession(id);
   return found;
 }
 
 /** Sessions were once files beside the directories that they are now. */
-function refuseRetiredLogs(directory: string): void {
-  for (const compression of COMPRESSIONS) {
-    const path = `${directory}${logSuffix(compression)}`;
-    if (unlessAbsent(() => lstatSync(path, { throwIfNoEntry: false }))?.isFile()) throw retiredLayout(path);
-  }
+function rejectLegacyFlatArtifact(directory: string): void {
+  const retired = COMPRESSIONS.map((compression) => `${directory}${logSuffix(compression)}`).findLast(isFile);
+  if (retired !== undefined) throw retiredLayout(retired);
 }
 
-/** Ids come from anywhere. What no file can be called isn't there. */
-function unlessAbsent<Result>(look: () => Result): Result | undefined {
+function isFile(path: string): boolean {
   try {
-    return look();
+    return lstatSync(path, { throwIfNoEntry: false })?.isFile() === true;
   } catch (error) {
-    if (isErrno(error, "ENOENT", "ENAMETOOLONG")) return undefined;
+    if (isErrno(error, ...ABSENT)) return false;
     throw error;
   }
 }
 
-function namesIn(directory: string): string[] {
-  try {
-    return readdirSync(directory);
-  } catch (error) {
+function namesIn(directory: string): Promise<string[]> {
+  return readdir(directory).catch((error: unknown) => {
+    if (isErrno(error, ...ABSENT)) return [];
     throw isErrno(error, "ENOTDIR") ? parentIsNoDirectory(directory, error) : error;
-  }
+  });
 }
 
-function directoriesIn(parent: string, isRetiredLog = (_name: string): boolean => false): string[] {
-  const entries = readdirSync(parent, { withFileTypes: true });
+async function directoriesIn(parent: string, isRetiredLog = (_name: string): boolean => false): Promise<string[]> {
+  const entries = await readdir(parent, { withFileTypes: true });
   const retired = entries.find((entry) => entry.isFile() && isRetiredLog(entry.name));
   if (retired !== undefined) throw retiredLayout(join(parent, retired.name));
   return entries.filter((entry) => entry.isDirectory()).map((entry) => join(parent, entry.name));

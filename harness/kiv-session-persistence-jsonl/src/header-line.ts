@@ -4,7 +4,7 @@ import { isCount, isJsonObject } from "@quorvane-ai/kiv-session-format";
 import { sessionFormatCatalog } from "@quorvane-ai/kiv-session-format-catalog";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 import { corruptLog, isErrno, unsupportedVersion } from "./log-errors.ts";
-import { logPath, type LogTree } from "./log-path.ts";
+import { generationLogPath, type LogTree } from "./log-path.ts";
 
 export interface HeaderLine {
   readonly value: JsonObject;
@@ -12,7 +12,7 @@ export interface HeaderLine {
 }
 
 /** Reads the first line of the log at `path`. */
-export function parseHeaderLine(line: string, path: string): HeaderLine {
+export function parseHeaderRecord(line: string, path: string): HeaderLine {
   const value = parseJson(line, path);
   if (!isJsonObject(value)) throw corruptLog("first line is not a JSON object", path);
   if (!isCount(value.version)) throw corruptLog("header version is not a non-negative safe integer", path);
@@ -47,17 +47,18 @@ export function assertStoredIdentity(
     throw corrupt(`requested id "${expectedId}" does not match header id "${header.id}"`);
   }
   if (header.id === "") throw corrupt("header id cannot name a storage path");
-  const expectedPath = logPath(tree, header);
-  if (path === expectedPath || isSameFile(path, expectedPath)) return;
+  const expectedPath = generationLogPath(tree, header, header.version);
+  if (path === expectedPath || sameFile(path, expectedPath)) return;
   throw corrupt(`header id "${header.id}" and cwd identify "${expectedPath}"`);
 }
 
-/** Where the case of letters doesn't matter, one file has many names. */
-function isSameFile(path: string, otherPath: string): boolean {
+/** Where the case of letters doesn't matter, one file has many names. Only the system's own lookup knows the true one. */
+function sameFile(path: string, otherPath: string): boolean {
   try {
-    return realpathSync(path) === realpathSync(otherPath);
+    return realpathSync.native(path) === realpathSync.native(otherPath);
   } catch (error) {
-    if (isErrno(error, "ENOENT")) return false;
+    // A damaged header may name a place where no file can be.
+    if (isErrno(error, "ENOENT", "ENOTDIR", "ENAMETOOLONG")) return false;
     throw error;
   }
 }

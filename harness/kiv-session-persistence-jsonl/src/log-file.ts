@@ -1,4 +1,4 @@
-import { constants } from "node:fs";
+import { constants, fstatSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { type SessionEvent, type SessionId, SessionOwnershipLostError } from "@quorvane-ai/kiv-session";
 import type { Compression } from "./generation-name.ts";
@@ -35,7 +35,7 @@ export class LogFile {
   }
 
   /** Adds events for good. When it fails, the log is as it was: at once, or at the latest when the next ones come. */
-  async append(events: readonly SessionEvent[]): Promise<void> {
+  async appendLines(events: readonly SessionEvent[]): Promise<void> {
     if (this.hasLeftovers) await this.cutLeftovers();
     try {
       await this.write(encodeEvents(events, this.compression));
@@ -48,8 +48,8 @@ export class LogFile {
   private async write(content: Buffer): Promise<void> {
     const file = await open(this.path, APPEND);
     try {
-      const { size } = await file.stat();
-      if (size !== this.size) throw new SessionOwnershipLostError(this.id);
+      // The system has the size of an open file at hand: asking another thread would take longer.
+      if (fstatSync(file.fd).size !== this.size) throw new SessionOwnershipLostError(this.id);
       this.hasLeftovers = true;
       await file.writeFile(content);
       await file.sync();

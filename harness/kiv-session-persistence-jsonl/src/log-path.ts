@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { SessionHeader } from "@quorvane-ai/kiv-session";
+import { SESSION_FORMAT_VERSION, type SessionHeader } from "@quorvane-ai/kiv-session";
 import { type Compression, generationLogFilename } from "./generation-name.ts";
 
 /** A directory of session logs: `<root>/<project>/<session>/v4.jsonl`. */
@@ -34,14 +34,15 @@ export function encodeSegment(id: string): string {
   return id === "." || id === ".." ? id.replaceAll(".", escapeUnit) : id.replace(UNSAFE, escapeUnit);
 }
 
-export function sessionDirectory({ root }: LogTree, { id, cwd }: Pick<SessionHeader, "id" | "cwd">): string {
+/** Where the log of a session is in one version of the format. */
+export function generationLogPath({ root, compression }: LogTree, { id, cwd }: SessionHeader, version: number): string {
   const project = cwd === undefined ? PROJECT_WITHOUT_DIRECTORY : projectKey(cwd);
-  return join(root, project, encodeSegment(id));
+  return join(root, project, encodeSegment(id), generationLogFilename(version, compression));
 }
 
-/** Where the log of a session is, in the version that its header names. */
-export function logPath(tree: LogTree, header: Pick<SessionHeader, "id" | "cwd" | "version">): string {
-  return join(sessionDirectory(tree, header), generationLogFilename(header.version, tree.compression));
+/** Where a session is written. */
+export function logPath(tree: LogTree, header: SessionHeader): string {
+  return generationLogPath(tree, header, SESSION_FORMAT_VERSION);
 }
 
 function escapeUnit(unit: string): string {

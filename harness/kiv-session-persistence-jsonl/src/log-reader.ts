@@ -11,15 +11,15 @@ const MAX_REMEMBERED_LOGS = 4;
 export class LogReader {
   private readonly tree: LogTree;
   /** The one that was read last is at the end. */
-  private readonly remembered = new Map<SessionId, { readonly revision: string; readonly log: StoredLog }>();
+  private readonly coldLogMemo = new Map<SessionId, { readonly revision: string; readonly log: StoredLog }>();
 
   constructor(tree: LogTree) {
     this.tree = tree;
   }
 
-  async read(id: SessionId, path: string, signal?: AbortSignal): Promise<StoredLog> {
+  async readStoredLog(id: SessionId, path: string, signal?: AbortSignal): Promise<StoredLog> {
     signal?.throwIfAborted();
-    const known = this.remembered.get(id);
+    const known = this.coldLogMemo.get(id);
     if (known !== undefined && known.revision === (await revisionOf(path))) {
       this.remember(id, known);
       return known.log;
@@ -32,10 +32,10 @@ export class LogReader {
   }
 
   private remember(id: SessionId, entry: { readonly revision: string; readonly log: StoredLog }): void {
-    this.remembered.delete(id);
-    this.remembered.set(id, entry);
-    const [oldest] = this.remembered.keys();
-    if (oldest !== undefined && this.remembered.size > MAX_REMEMBERED_LOGS) this.remembered.delete(oldest);
+    this.coldLogMemo.delete(id);
+    this.coldLogMemo.set(id, entry);
+    const [oldest] = this.coldLogMemo.keys();
+    if (oldest !== undefined && this.coldLogMemo.size > MAX_REMEMBERED_LOGS) this.coldLogMemo.delete(oldest);
   }
 }
 

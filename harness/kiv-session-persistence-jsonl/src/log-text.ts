@@ -11,7 +11,7 @@ const LINE_FEED = 10;
  * The content of a new log: the header line, then a line for each event. Compressed, the header is a frame of its own, so
  * that it can be read without the events.
  */
-export function encodeLog(
+export function encodeMaterialization(
   header: SessionHeader,
   inheritedEventCount: number,
   events: readonly SessionEvent[],

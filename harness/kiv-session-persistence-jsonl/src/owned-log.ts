@@ -1,17 +1,16 @@
 import { dirname } from "node:path";
 import {
-  SESSION_FORMAT_VERSION,
   SessionAlreadyExistsError,
   type SessionEvent,
   type SessionHeader,
   type SessionId,
 } from "@quorvane-ai/kiv-session";
 import type { FileLock } from "@quorvane-ai/kiv-util-fs";
-import { findLogIn } from "./find-log.ts";
+import { resolveGenerationInDirectory } from "./find-log.ts";
 import { LogFile } from "./log-file.ts";
 import { logPath, type LogTree } from "./log-path.ts";
 import type { LogReader } from "./log-reader.ts";
-import { encodeLog } from "./log-text.ts";
+import { encodeMaterialization } from "./log-text.ts";
 import { createSessionDirectory, publishNewFile } from "./publish-file.ts";
 import { settleRootCompression } from "./root-compression.ts";
 import type { StoredLog } from "./stored-log.ts";
@@ -20,11 +19,11 @@ import { takeWriteLock } from "./write-lock.ts";
 /** A log with the lock that makes this process its writer. */
 export interface OwnedLog {
   readonly file: LogFile;
-  readonly lock: FileLock;
+  readonly lease: FileLock;
 }
 
 /** Makes the log of a new session, with its first events. */
-export async function createLog(
+export async function materialize(
   tree: LogTree,
   header: SessionHeader,
   inheritedEventCount: number,
@@ -32,15 +31,15 @@ export async function createLog(
 ): Promise<OwnedLog> {
   const { id } = header;
   const { compression } = tree;
-  const path = logPath(tree, { ...header, version: SESSION_FORMAT_VERSION });
+  const path = logPath(tree, header);
   const directory = dirname(path);
   await createSessionDirectory(tree, directory);
-  return keepingLock(id, directory, async (lock) => {
+  return keepingLock(id, directory, async (lease) => {
     await settleRootCompression(tree);
-    if (findLogIn(directory, tree) !== undefined) throw new SessionAlreadyExistsError(id);
-    const content = encodeLog(header, inheritedEventCount, events, compression);
+    if (await resolveGenerationInDirectory(directory, compression)) throw new SessionAlreadyExistsError(id);
+    const content = encodeMaterialization(header, inheritedEventCount, events, compression);
     await publishNewFile(path, content);
-    return { file: new LogFile({ id, path, compression, soundBytes: content.length, hasLeftovers: false }), lock };
+    return { file: new LogFile({ id, path, compression, soundBytes: content.length, hasLeftovers: false }), lease };
   });
 }
 
@@ -52,11 +51,11 @@ export function takeOverLog(
   path: string,
   signal?: AbortSignal,
 ): Promise<{ readonly log: StoredLog; readonly owned: OwnedLog }> {
-  return keepingLock(id, dirname(path), async (lock) => {
-    const log = await reader.read(id, path, signal);
+  return keepingLock(id, dirname(path), async (lease) => {
+    const log = await reader.readStoredLog(id, path, signal);
     const { soundBytes, tornBytes } = log.state;
     const file = new LogFile({ id, path, compression, soundBytes, hasLeftovers: tornBytes > 0 });
-    return { log, owned: { file, lock } };
+    return { log, owned: { file, lease } };
   });
 }
 
@@ -64,13 +63,13 @@ export function takeOverLog(
 async function keepingLock<Result>(
   id: SessionId,
   directory: string,
-  operation: (lock: FileLock) => Promise<Result>,
+  operation: (lease: FileLock) => Promise<Result>,
 ): Promise<Result> {
-  const lock = await takeWriteLock(id, directory);
+  const lease = await takeWriteLock(id, directory);
   try {
-    return await operation(lock);
+    return await operation(lease);
   } catch (error) {
-    lock.release();
+    lease.release();
     throw error;
   }
 }

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { ensureDirectory, syncDirectory } from "@quorvane-ai/kiv-util-fs";
 import type { LogTree } from "./log-path.ts";
 import { undoAndFail } from "./undo.ts";
-import { createDirectories, moveToNewName } from "./win32/durable-names.ts";
+import { ensureDurableDirectoryWin32, publishNewFileWin32 } from "./win32/durable-names.ts";
 
 const PRIVATE_DIRECTORY = 0o700;
 const PRIVATE_FILE = 0o600;
@@ -12,7 +12,7 @@ const PRIVATE_FILE = 0o600;
 /** Makes the directory of a session for good, with those above it. */
 export async function createSessionDirectory({ root }: LogTree, directory: string): Promise<void> {
   if (process.platform === "win32") {
-    await createDirectories(directory);
+    await ensureDurableDirectoryWin32(directory);
     return;
   }
   await ensureDirectory(root, PRIVATE_DIRECTORY);
@@ -30,8 +30,8 @@ export async function createSessionDirectory({ root }: LogTree, directory: strin
 export async function publishNewFile(path: string, content: string | Buffer): Promise<void> {
   const staged = join(dirname(path), `.${randomUUID()}.tmp`);
   try {
-    await writeDurably(staged, content);
-    if (process.platform === "win32") await moveToNewName(staged, path);
+    await writeSyncedTempFile(staged, content);
+    if (process.platform === "win32") await publishNewFileWin32(staged, path);
     else await linkDurably(staged, path);
   } finally {
     // By now the name is gone, or one too many: what is in place doesn't depend on it.
@@ -49,7 +49,7 @@ async function linkDurably(staged: string, path: string): Promise<void> {
   }
 }
 
-async function writeDurably(path: string, content: string | Buffer): Promise<void> {
+async function writeSyncedTempFile(path: string, content: string | Buffer): Promise<void> {
   const file = await open(path, "wx", PRIVATE_FILE);
   try {
     await file.writeFile(content);

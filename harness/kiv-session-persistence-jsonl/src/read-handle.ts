@@ -18,6 +18,7 @@ export interface HandleParts {
 }
 
 export class ReadHandle implements SessionReadHandle {
+  readonly access: "read" | "write" = "read";
   readonly id: SessionId;
   readonly header: SessionHeader;
   readonly inheritedEventCount: SessionLogOffset;
@@ -35,6 +36,10 @@ export class ReadHandle implements SessionReadHandle {
 
   async read(offset: number, length?: number, { signal }: PersistenceOptions = {}): Promise<StoredSessionEvents> {
     this.assertOpen("read");
+    return this.readCurrent(offset, length, signal);
+  }
+
+  protected async readCurrent(offset: number, length?: number, signal?: AbortSignal): Promise<StoredSessionEvents> {
     const log = await this.load(signal);
     const events = log?.events ?? [];
     if (events.length < this.observedLength) {

@@ -5,8 +5,8 @@ import { headerLineIn } from "./log-text.ts";
 import { decompressFrame, zstdFrameEnd } from "./zstd-frames.ts";
 
 const LINE_FEED = 10;
-/** One for all: nothing else runs while a line is being read. */
-const chunk = Buffer.alloc(8192);
+/** Holds nearly every header. One for all: nothing else runs while a line is being read. */
+const chunk = Buffer.alloc(1024);
 
 export interface FirstLine {
   /** Without its end. Absent when the file ends before the line does. */
@@ -14,7 +14,10 @@ export interface FirstLine {
   readonly revision: string;
 }
 
-/** Reads no more of a log than it takes to have its first line. */
+/**
+ * Reads no more of a log than it takes to have its first line. A list does this for thousands of logs, and each of these
+ * calls takes several times as long when it is handed to another thread: that is why they are made here.
+ */
 export function readFirstLine(path: string, compression: Compression): FirstLine {
   const find = compression === "none" ? firstPlainLine : (bytes: Buffer) => firstCompressedLine(bytes, path);
   const file = openSync(path, "r");

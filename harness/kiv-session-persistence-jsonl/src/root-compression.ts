@@ -5,7 +5,7 @@ import type { LogTree } from "./log-path.ts";
 import { publishNewFile } from "./publish-file.ts";
 
 /** Fails if the root is known to hold logs of another compression. Mixed, none of its sessions could be listed. */
-export async function assertRootCompression(tree: LogTree): Promise<void> {
+export async function ensureRootEncoding(tree: LogTree): Promise<void> {
   const recorded = await recordedCompression(tree);
   if (recorded !== undefined && recorded !== tree.compression) throw compressionMismatch(tree.root, tree.compression);
 }
@@ -17,7 +17,7 @@ export async function settleRootCompression(tree: LogTree): Promise<void> {
       if (!isErrno(error, "EEXIST")) throw error;
     });
   }
-  await assertRootCompression(tree);
+  await ensureRootEncoding(tree);
 }
 
 async function recordedCompression(tree: LogTree): Promise<string | undefined> {

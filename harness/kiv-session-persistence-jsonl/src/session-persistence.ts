@@ -18,16 +18,17 @@ import {
 import { sessionFormatCatalog } from "@quorvane-ai/kiv-session-format-catalog";
 import { type Resolved, Schema } from "@quorvane-ai/plaxen";
 import { type Context, Service } from "@quorvane-ai/trellon";
+import { JsonlBackendTracker } from "./backend-tracker.ts";
 import { findLog, type FoundLog } from "./find-log.ts";
 import { COMPRESSIONS } from "./generation-name.ts";
+import { unsupportedVersion } from "./log-errors.ts";
 import { logPath, type LogTree } from "./log-path.ts";
 import { LogReader } from "./log-reader.ts";
-import { createLog, type OwnedLog, takeOverLog } from "./owned-log.ts";
+import { materialize, type OwnedLog, takeOverLog } from "./owned-log.ts";
 import { ReadHandle } from "./read-handle.ts";
-import { assertRootCompression } from "./root-compression.ts";
-import { SessionWriters } from "./session-writers.ts";
+import { ensureRootEncoding } from "./root-compression.ts";
 import type { StoredLog } from "./stored-log.ts";
-import { snapshotOf, StoredSessions } from "./stored-sessions.ts";
+import { listArtifacts, snapshotOf } from "./stored-sessions.ts";
 import { WriteHandle } from "./write-handle.ts";
 
 const NAME = "session-persistence-jsonl";
@@ -41,15 +42,14 @@ export class JsonlSessionPersistence extends Service implements SessionPersisten
       .description("How logs are stored. A root that has logs already keeps the compression that they have."),
     listConcurrency: Schema.natural()
       .min(1)
-      .default(16)
-      .description("How many sessions a list looks at before it lets other work go on."),
+      .default(256)
+      .description("How many directories a list or a lookup reads at once."),
   }).default({});
 
   private readonly tree: LogTree;
   private readonly listConcurrency: number;
   private readonly reader: LogReader;
-  private readonly stored: StoredSessions;
-  private readonly writers: SessionWriters;
+  private readonly tracker: JsonlBackendTracker;
 
   constructor(ctx: Context, { root, compression, listConcurrency }: Resolved<typeof JsonlSessionPersistence.Config>) {
     super(ctx, "sessionPersistence");
@@ -61,8 +61,7 @@ export class JsonlSessionPersistence extends Service implements SessionPersisten
     assertUsableRoot(this.tree.root);
     this.listConcurrency = listConcurrency;
     this.reader = new LogReader(this.tree);
-    this.stored = new StoredSessions(this.tree);
-    this.writers = new SessionWriters(ctx, NAME);
+    this.tracker = new JsonlBackendTracker(ctx, NAME);
   }
 
   async create(
@@ -74,10 +73,9 @@ export class JsonlSessionPersistence extends Service implements SessionPersisten
     const snapshot = materializeCreateHeader(header);
     const { id } = snapshot;
     assertStorable(this.tree, snapshot, inheritedEventCount);
-    await assertRootCompression(this.tree);
-    const found = await findLog(id, this.tree, this.listConcurrency, signal);
+    const found = await this.find(id, signal);
     signal?.throwIfAborted();
-    if (found !== undefined || this.writers.has(id)) throw new SessionAlreadyExistsError(id);
+    if (found !== undefined || this.tracker.has(id)) throw new SessionAlreadyExistsError(id);
     return this.writeHandle(snapshot, SessionLogOffset(inheritedEventCount ?? 0), 0);
   }
 
@@ -88,67 +86,75 @@ export class JsonlSessionPersistence extends Service implements SessionPersisten
     access: "read" | "write",
     { signal }: PersistenceOptions = {},
   ): Promise<SessionReadHandle | SessionWriteHandle> {
-    if (access === "write" && this.writers.has(id)) throw new SessionAlreadyOwnedError(id);
+    if (access === "write" && this.tracker.has(id)) throw new SessionAlreadyOwnedError(id);
     const found = await this.find(id, signal);
     if (found === undefined) throw new SessionPersistenceNotFoundError(id);
     if (access === "write") {
-      const { log, owned } = await takeOverLog(this.tree, this.reader, id, found.path, signal);
+      const { log, owned } = await takeOverLog(this.tree, this.reader, id, found.sourcePath, signal);
       return this.writeHandle(log.header, log.inheritedEventCount, log.events.length, owned);
     }
-    const load = (during?: AbortSignal): Promise<StoredLog> => this.reader.read(id, found.path, during);
+    const load = (during?: AbortSignal): Promise<StoredLog> => this.reader.readStoredLog(id, found.sourcePath, during);
     const { header, inheritedEventCount } = await load(signal);
     return new ReadHandle({ header, inheritedEventCount, load });
   }
 
   async stat(id: SessionId, { signal }: PersistenceOptions = {}): Promise<StoredSessionSnapshot | undefined> {
-    const unstored = this.writers.unstored().find(({ header }) => header.id === id);
-    if (unstored !== undefined) return unstored;
+    signal?.throwIfAborted();
+    const pending = this.tracker.pending().find(({ header }) => header.id === id);
+    if (pending !== undefined) return pending;
     const found = await this.find(id, signal);
-    return found && snapshotOf(this.tree, found.path, id);
+    return found && snapshotOf(this.tree, found.sourcePath, id);
   }
 
   async list({ signal }: PersistenceOptions = {}): Promise<StoredSessionSnapshot[]> {
     signal?.throwIfAborted();
     // Taken first: a session whose log is made meanwhile must be in one of the lists, and may be in both.
-    const unstored = this.writers.unstored();
-    await assertRootCompression(this.tree);
-    const stored = await this.stored.list(this.listConcurrency, signal);
+    const pending = this.tracker.pending();
+    await ensureRootEncoding(this.tree);
+    const stored = await listArtifacts(this.tree, this.listConcurrency, signal);
     const ids = new Set(stored.map(({ header }) => header.id));
-    return [...stored, ...unstored.filter(({ header }) => !ids.has(header.id))];
+    return [...stored, ...pending.filter(({ header }) => !ids.has(header.id))];
   }
 
   flush({ signal }: PersistenceOptions = {}): Promise<void> {
-    return this.writers.flush(signal);
+    return this.tracker.flushAll(signal);
+  }
+
+  /** The file of a session that is stored in the current format. Nothing for one that isn't stored, or not yet so. */
+  async resolveCurrentLog(id: SessionId, signal?: AbortSignal): Promise<string | undefined> {
+    const found = await this.find(id, signal);
+    if (found === undefined || found.sourceVersion < SESSION_FORMAT_VERSION) return undefined;
+    if (found.sourceVersion > SESSION_FORMAT_VERSION)
+      throw unsupportedVersion(id, found.sourceVersion, found.sourcePath);
+    return found.currentPath;
   }
 
   private async find(id: SessionId, signal?: AbortSignal): Promise<FoundLog | undefined> {
     signal?.throwIfAborted();
-    await assertRootCompression(this.tree);
+    await ensureRootEncoding(this.tree);
     return findLog(id, this.tree, this.listConcurrency, signal);
   }
 
   private writeHandle(
     header: SessionHeader,
     inheritedEventCount: SessionLogOffset,
-    storedCount: number,
+    cursor: number,
     owned?: OwnedLog,
   ): WriteHandle {
-    const { tree, reader, writers } = this;
+    const { tree, reader, tracker } = this;
     const { logger } = this.ctx;
     const handle = new WriteHandle({
       header,
       inheritedEventCount,
-      storedCount,
+      cursor,
       owned,
-      load: async (signal) => {
-        const path = logPath(tree, { ...header, version: SESSION_FORMAT_VERSION });
-        return handle.hasLog ? reader.read(header.id, path, signal) : undefined;
-      },
-      createLog: (events) => createLog(tree, header, inheritedEventCount, events),
-      closed: () => writers.remove(header.id),
+      load: async (signal) =>
+        handle.materialized ? reader.readStoredLog(header.id, logPath(tree, header), signal) : undefined,
+      materialize: (events) => materialize(tree, header, inheritedEventCount, events),
+      closed: () => tracker.releaseHandle(handle),
       logger,
     });
-    writers.add(handle);
+    tracker.adopt(handle);
     return handle;
   }
 }

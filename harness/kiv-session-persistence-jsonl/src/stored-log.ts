@@ -10,7 +10,7 @@ import {
 import type { StoredEvent } from "@quorvane-ai/kiv-session-format";
 import { sessionFormatCatalog } from "@quorvane-ai/kiv-session-format-catalog";
 import type { Compression } from "./generation-name.ts";
-import { parseHeaderLine } from "./header-line.ts";
+import { parseHeaderRecord } from "./header-line.ts";
 import { headerlessLog, locationOf } from "./log-errors.ts";
 import { linesOfLog } from "./log-text.ts";
 
@@ -36,7 +36,7 @@ export function decodeLog(bytes: Buffer, id: SessionId, path: string, compressio
     const { end, lines } = linesOfLog(bytes, compression);
     const [first, rows] = headAndRest(lines);
     if (first === undefined) throw headerlessLog(path);
-    const { value } = parseHeaderLine(first, path);
+    const { value } = parseHeaderRecord(first, path);
     const restore = sessionFormatCatalog.createRestore(value, { recovery: "strict", validation: "transformed" });
     for (const row of rows) restore.decodeRow(JSON.parse(row));
     const { header, inheritedEventCount, events } = restore.finish();

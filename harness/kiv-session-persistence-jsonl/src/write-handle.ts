@@ -16,9 +16,9 @@ const MAX_DELAY_MS = 50;
 export interface WriteHandleParts extends HandleParts {
   /** Absent for a new session. */
   readonly owned?: OwnedLog | undefined;
-  readonly storedCount: number;
+  readonly cursor: number;
   /** Makes the log, with its first events. */
-  readonly createLog: (events: readonly SessionEvent[]) => Promise<OwnedLog>;
+  readonly materialize: (events: readonly SessionEvent[]) => Promise<OwnedLog>;
   /** Called once the handle has let go of the session. */
   readonly closed: () => void;
   readonly logger: Logger;
@@ -29,10 +29,13 @@ export interface WriteHandleParts extends HandleParts {
  * beyond the file, so nothing gets lost or stored twice, whatever fails in between.
  */
 export class WriteHandle extends ReadHandle implements SessionWriteHandle {
+  override readonly access = "write";
   private readonly parts: WriteHandleParts;
   private owned: OwnedLog | undefined;
-  private storedCount: number;
+  private cursor: number;
   private live: Session | undefined;
+  /** An event of the live session whose seq the log had given to another one. */
+  private overlap: SessionEvent | undefined;
   private timer: NodeJS.Timeout | undefined;
   /** After a failure, only a flush tries again. */
   private isPaused = false;
@@ -43,21 +46,21 @@ export class WriteHandle extends ReadHandle implements SessionWriteHandle {
     super(parts);
     this.parts = parts;
     this.owned = parts.owned;
-    this.storedCount = parts.storedCount;
+    this.cursor = parts.cursor;
   }
 
-  get hasLog(): boolean {
+  get materialized(): boolean {
     return this.owned !== undefined;
   }
 
-  override read(offset: number, length?: number, options?: PersistenceOptions): Promise<StoredSessionEvents> {
-    return this.inTurn(() => super.read(offset, length, options));
+  protected override readCurrent(offset: number, length?: number, signal?: AbortSignal): Promise<StoredSessionEvents> {
+    return this.inTurn(() => super.readCurrent(offset, length, signal));
   }
 
   override async append(events: readonly SessionEvent[]): Promise<void> {
     this.assertOpen("append");
     const batch = [...events];
-    if (batch.length > 0) await this.inTurn(() => this.store(batch));
+    if (batch.length > 0) await this.inTurn(() => this.persistContiguous(batch));
   }
 
   /** Stores what the live session has, and makes the log if that is nothing. */
@@ -67,17 +70,19 @@ export class WriteHandle extends ReadHandle implements SessionWriteHandle {
     this.assertOpen("flush");
     await this.inTurn(async () => {
       signal?.throwIfAborted();
-      await this.storeLive();
-      if (this.owned === undefined) await this.store([]);
+      await this.drainBuffered();
+      if (this.owned === undefined) await this.persistContiguous([]);
     });
   }
 
-  /** The live session has events that may not be stored yet. */
-  follow(session: Session): void {
+  /** The live session has events that may not be stored yet; `appended` is the one that has just come. */
+  follow(session: Session, appended?: SessionEvent): void {
     this.live = session;
-    if (this.timer !== undefined || this.isPaused || this.isReleased) return;
+    if (appended !== undefined && appended.seq < this.cursor) this.overlap ??= appended;
+    // Closing stores the rest. A step behind it would write without the lock.
+    if (this.timer !== undefined || this.isPaused || this.closing !== undefined) return;
     this.timer = setTimeout(() => {
-      this.inTurn(() => this.storeLive()).catch((error: unknown) => {
+      this.inTurn(() => this.drainBuffered()).catch((error: unknown) => {
         const text = `session "${this.id}": storing events failed, the next flush tries again: ${errorChain(error)}`;
         this.parts.logger.warn("%s", text);
       });
@@ -90,12 +95,14 @@ export class WriteHandle extends ReadHandle implements SessionWriteHandle {
 
   private async end(): Promise<void> {
     const failures: unknown[] = [];
-    await this.inTurn(() => this.storeLive()).catch((error: unknown) => failures.push(error));
+    clearTimeout(this.timer);
+    do {
+      await this.inTurn(() => this.drainBuffered()).catch((error: unknown) => failures.push(error));
+    } while (failures.length === 0 && this.buffered().length > 0);
     // From here on, all at once: nobody may meet a handle that is half closed.
     this.isReleased = true;
-    clearTimeout(this.timer);
     try {
-      this.owned?.lock.release();
+      this.owned?.lease.release();
     } catch (error) {
       failures.push(error);
     }
@@ -113,28 +120,32 @@ export class WriteHandle extends ReadHandle implements SessionWriteHandle {
     return run;
   }
 
-  private async storeLive(): Promise<void> {
+  private async drainBuffered(): Promise<void> {
     clearTimeout(this.timer);
     this.timer = undefined;
     this.isPaused = true;
     // More events may come while some are written.
-    while (this.live !== undefined && this.live.seq > this.storedCount) {
-      await this.store(this.live.snapshotEvents(this.storedCount));
-    }
+    for (let batch = this.buffered(); batch.length > 0; batch = this.buffered()) await this.persistContiguous(batch);
     this.isPaused = false;
   }
 
-  private async store(events: readonly SessionEvent[]): Promise<void> {
+  /** What waits to be stored. A session that doesn't continue this log gets no further than its first event. */
+  private buffered(): readonly SessionEvent[] {
+    if (this.overlap !== undefined) return [this.overlap];
+    return this.live?.snapshotEvents(this.cursor) ?? [];
+  }
+
+  private async persistContiguous(events: readonly SessionEvent[]): Promise<void> {
     this.assertContinuing(events);
-    if (this.owned === undefined) this.owned = await this.parts.createLog(events);
-    else await this.owned.file.append(events);
-    this.storedCount += events.length;
-    this.observedLength = this.storedCount;
+    if (this.owned === undefined) this.owned = await this.parts.materialize(events);
+    else await this.owned.file.appendLines(events);
+    this.cursor += events.length;
+    this.observedLength = this.cursor;
   }
 
   private assertContinuing(events: readonly SessionEvent[]): void {
-    const stray = events.find(({ seq }, place) => seq !== this.storedCount + place);
+    const stray = events.find(({ seq }, place) => seq !== this.cursor + place);
     if (stray === undefined) return;
-    throw new Error(`session "${this.id}": event ${stray.seq} doesn't continue the ${this.storedCount} stored events`);
+    throw new Error(`session "${this.id}": event ${stray.seq} doesn't continue the ${this.cursor} stored events`);
   }
 }

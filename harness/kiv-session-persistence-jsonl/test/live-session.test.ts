@@ -24,8 +24,10 @@ function startTurn(session: Session): void {
   session.append("turn/start", { turn: session.seq + 1 });
 }
 
-function startWriter(root: string) {
-  return spawn(process.execPath, [join(import.meta.dirname, "writer-process.ts"), root]);
+function startWriter(t: TestContext, root: string) {
+  const writer = spawn(process.execPath, [join(import.meta.dirname, "writer-process.ts"), root]);
+  t.after(() => writer.kill());
+  return writer;
 }
 
 /** Has the calls of every open file's method fail that the test picks. */
@@ -44,7 +46,7 @@ function failing(...outcomes: boolean[]): () => boolean {
   return () => outcomes.shift() ?? false;
 }
 
-test("what was flushed can be read by another process, and not written", async () => {
+test("what was flushed can be read by another process, and not written", async (t) => {
   await using harness = await startHarness();
   const { session, handle } = await storedSession(harness.ctx, "shared");
   startTurn(session);
@@ -53,7 +55,7 @@ test("what was flushed can be read by another process, and not written", async (
   const unstored = harness.ctx.sessions.prepare(SessionId("unstored"));
   await harness.ctx.sessions.publish(unstored);
   assert.equal(await harness.ctx.sessions.flush(unstored), false);
-  const other = startWriter(harness.root);
+  const other = startWriter(t, harness.root);
   const errors = text(other.stderr);
   assert.equal(await text(other.stdout), "read 2\n");
   assert.match(await errors, /SessionAlreadyOwnedError/);
@@ -61,7 +63,7 @@ test("what was flushed can be read by another process, and not written", async (
   assert.equal(await harness.ctx.sessions.flush(session), false);
 });
 
-test("a session belongs to one process until that ends, however it ends", async () => {
+test("a session belongs to one process until that ends, however it ends", async (t) => {
   await using harness = await startHarness();
   const { sessionPersistence } = harness.ctx;
   const file = logFileOf(harness.root, "shared");
@@ -69,7 +71,7 @@ test("a session belongs to one process until that ends, however it ends", async 
   await handle.append(turns(3));
   await handle.close();
   const before = await readFile(file);
-  const owner = startWriter(harness.root);
+  const owner = startWriter(t, harness.root);
   let said = "";
   while (!said.includes("owner")) said += String(await once(owner.stdout, "data"));
   await assert.rejects(sessionPersistence.open(SessionId("shared"), "write"), SessionAlreadyOwnedError);
@@ -102,6 +104,54 @@ test("events are stored soon by themselves, and the last ones when the handle is
   assert.equal(handle.close(), closing);
   await closing;
   assert.deepEqual(await storedTurns(harness.ctx, "s"), [1, 2, 3, 4]);
+});
+
+test("a handle that has failed to close writes nothing behind the next one's back", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  for (const isAppendedFirst of [true, false]) {
+    await using harness = await startHarness();
+    const { session, handle } = await storedSession(harness.ctx, "s");
+    await handle.flush();
+    await failFileCalls(t, "sync", failing(true));
+    if (isAppendedFirst) startTurn(session);
+    const closing = handle.close();
+    startTurn(session);
+    t.mock.timers.runAll();
+    await assert.rejects(closing, /no sync/);
+    const next = await harness.ctx.sessionPersistence.open(session.id, "write");
+    await next.append(turns(1));
+    await next.close();
+    assert.deepEqual([await storedTurns(harness.ctx, "s"), harness.warnings], [[1], []]);
+    t.mock.restoreAll();
+  }
+});
+
+test("a live session that doesn't continue the log is refused, and not mixed into it", async () => {
+  await using harness = await startHarness();
+  const { session, handle } = await storedSession(harness.ctx, "s");
+  await handle.append(turns(1));
+  startTurn(session);
+  startTurn(session);
+  await assert.rejects(harness.ctx.sessions.flush(session), /event 0 doesn't continue the 1 stored events/);
+  await assert.rejects(handle.close(), /event 0 doesn't continue/);
+  assert.deepEqual(await storedTurns(harness.ctx, "s"), [1]);
+});
+
+test("the flush of all sessions stores those that it can, and names the others", async (t) => {
+  await using harness = await startHarness();
+  const { ctx } = harness;
+  const stored = [await storedSession(ctx, "a"), await storedSession(ctx, "b")];
+  await ctx.sessionPersistence.flush();
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  for (const { session } of stored) startTurn(session);
+  await failFileCalls(t, "sync", failing(true));
+  await assert.rejects(ctx.sessionPersistence.flush(), ({ message, errors }: AggregateError) => {
+    assert.deepEqual([message, errors.join()], ["session-persistence-jsonl flush failed", "Error: no sync"]);
+    return true;
+  });
+  assert.deepEqual([await storedTurns(ctx, "a"), await storedTurns(ctx, "b")], [[], [1]]);
+  for (const { handle } of stored) await handle.close();
+  assert.deepEqual(await storedTurns(ctx, "a"), [1]);
 });
 
 test("a live session stays stored when its store is replaced", async () => {

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { appendFile, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import {
@@ -12,6 +12,7 @@ import {
   SessionPersistenceCorruptionError,
   SessionPersistenceNotFoundError,
 } from "@quorvane-ai/kiv-session";
+import type { JsonlSessionPersistence } from "@quorvane-ai/kiv-session-persistence-jsonl";
 import { headerOf, logFileOf, startHarness, storedTurns, turns } from "./store.ts";
 
 const id = SessionId("s");
@@ -54,9 +55,8 @@ for (const compression of ["none", "zstd"] as const) {
     await handle.append(turns(2));
     await assert.rejects(handle.append(turns(1, 3)), /event 3 doesn't continue the 2 stored events/);
     await handle.append(turns(1, 2));
-    const middle = await handle.read(1, 1);
+    const [middle] = await Promise.all([handle.read(1, 1), handle.close()]);
     assert.deepEqual(middle.events, turns(1, 1));
-    await handle.close();
     await assert.rejects(handle.append(turns(1, 3)), SessionHandleClosedError);
 
     const snapshot = await sessionPersistence.stat(id);
@@ -112,6 +112,8 @@ test("a damaged log is refused with its place, and doesn't keep others from bein
     ["no-version", '{"type":"session"}\n', /header version is not a non-negative safe integer/],
     ["no-header", '{"type":"session","version":4}\n', /first line is not a session header/],
     ["other-id", text, /requested id "other-id" does not match header id "sound"/],
+    ["long-id", `${header.replace("sound", "x".repeat(300))}\n`, /does not match header id/],
+    ["moved", `${header.replace("sound", "moved").replace("/work", "/play")}\n`, /header id "moved" and cwd identify/],
     ["newer", newer, /written by a newer harness — upgrade the harness to open it \(raw log: .*v4\.jsonl\)/],
     [
       "gap",
@@ -138,7 +140,7 @@ test("a damaged log is refused with its place, and doesn't keep others from bein
   assert.deepEqual(listed.map((session) => session.header.id).sort(), ["gap", "sound", "unfit"]);
 });
 
-test("a list shows what has changed since the last one", async (t) => {
+test("a list shows what has changed since the last one", async () => {
   await using harness = await startHarness();
   const { sessionPersistence } = harness.ctx;
   for (const name of ["same", "longer", "renewed", "gone"]) {
@@ -147,12 +149,7 @@ test("a list shows what has changed since the last one", async (t) => {
     await handle.close();
   }
   const directoryOf = (name: string): string => dirname(logFileOf(harness.root, name));
-  // What the first list has seen is old, so that the second one may trust it.
-  t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 60_000 });
   const before = new Map((await sessionPersistence.list()).map((session) => [session.header.id, session]));
-  const { ctimeMs } = await stat(directoryOf("gone"));
-  while ((await stat(harness.root)).ctimeMs <= ctimeMs)
-    await rm(await mkdtemp(join(harness.root, "tick-")), { recursive: true });
 
   const writer = await sessionPersistence.open(SessionId("longer"), "write");
   await writer.append(turns(1, 1));
@@ -161,9 +158,14 @@ test("a list shows what has changed since the last one", async (t) => {
   await rm(directoryOf("gone"), { recursive: true });
   const after = new Map((await sessionPersistence.list()).map((session) => [session.header.id, session]));
   assert.deepEqual([...after.keys()].sort(), ["longer", "same"]);
-  assert.equal(after.get(SessionId("same")), before.get(SessionId("same")));
+  assert.deepEqual(after.get(SessionId("same")), before.get(SessionId("same")));
   assert.deepEqual(after.get(SessionId("longer")), await sessionPersistence.stat(SessionId("longer")));
   assert.notEqual(after.get(SessionId("longer"))?.revision, before.get(SessionId("longer"))?.revision);
+
+  const store = sessionPersistence as JsonlSessionPersistence;
+  assert.equal(await store.resolveCurrentLog(SessionId("same")), logFileOf(harness.root, "same"));
+  assert.equal(await store.resolveCurrentLog(SessionId("gone")), undefined);
+  await assert.rejects(store.resolveCurrentLog(SessionId("renewed")), /uses log format v5.*\(raw log: .*v5\.jsonl\)$/);
 });
 
 test("what the store can't work beside stops it, and is named", async () => {
@@ -179,8 +181,10 @@ test("what the store can't work beside stops it, and is named", async () => {
     await handle.flush();
     await handle.close();
     await mkdir(dirname(join(root, file)), { recursive: true });
-    await writeFile(join(root, file), "");
+    const log = await readFile(logFileOf(root, "s"), "utf8");
+    await writeFile(join(root, file), log.replace("/work/notes", "/elsewhere"));
     await assert.rejects(ctx.sessionPersistence.stat(id), fault);
+    await assert.rejects(ctx.sessionPersistence.list(), fault);
   }
   await using harness = await startHarness();
   const handle = await harness.ctx.sessionPersistence.create(headerOf("s"));

@@ -4,9 +4,9 @@ import { readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { createDirectories, moveToNewName } from "../src/win32/durable-names.ts";
+import { ensureDurableDirectoryWin32, publishNewFileWin32 } from "../src/win32/durable-names.ts";
 import type { Kernel32 } from "../src/win32/kernel32.ts";
-import { acquireSemaphore } from "../src/win32/semaphore-lock.ts";
+import { acquireLockHandleWin32 } from "../src/win32/semaphore-lock.ts";
 
 const ERROR_ALREADY_EXISTS = 183;
 
@@ -47,15 +47,15 @@ function standIn(): Kernel32 & { readonly open: Map<number, string> } {
 
 test("on Windows, a lock has one holder, whatever the case of its path", () => {
   const calls = standIn();
-  const lock = acquireSemaphore("/Sessions/a", calls);
-  assert.throws(() => acquireSemaphore("/sessions/A", calls), {
+  const lock = acquireLockHandleWin32("/Sessions/a", calls);
+  assert.throws(() => acquireLockHandleWin32("/sessions/A", calls), {
     code: "EBUSY",
     message: /^WaitForSingleObject EBUSY \(Win32 32\): \/sessions\/A -> Local\\kiv-session-lock-[0-9a-f]{64}$/,
   });
   assert.equal(calls.open.size, 1);
-  acquireSemaphore("/sessions/b", calls).release();
+  acquireLockHandleWin32("/sessions/b", calls).release();
   lock.release();
-  acquireSemaphore("/sessions/A", calls).release();
+  acquireLockHandleWin32("/sessions/A", calls).release();
   assert.equal(calls.open.size, 0);
 });
 
@@ -65,14 +65,14 @@ test("on Windows, names are moved into place and replace nothing", async (t) => 
   t.after(() => rm(root, { recursive: true }));
   await writeFile(join(root, "staged"), "new");
   await writeFile(join(root, "log"), "old");
-  await assert.rejects(moveToNewName(join(root, "staged"), join(root, "log"), calls), {
+  await assert.rejects(publishNewFileWin32(join(root, "staged"), join(root, "log"), calls), {
     code: "EEXIST",
     win32Code: 183,
   });
 
   const nested = join(root, "a", "b");
-  await createDirectories(nested, calls);
-  await createDirectories(nested, calls);
+  await ensureDurableDirectoryWin32(nested, calls);
+  await ensureDurableDirectoryWin32(nested, calls);
   assert.equal(statSync(nested).isDirectory(), true);
   // Somebody else makes the directory while this process has one ready.
   const raced: Kernel32 = {
@@ -82,7 +82,7 @@ test("on Windows, names are moved into place and replace nothing", async (t) => 
       return calls.MoveFileExW(source, target, flags);
     },
   };
-  await createDirectories(join(root, "c"), raced);
-  await assert.rejects(createDirectories(join(root, "log", "d"), calls), { code: "ENOTDIR" });
+  await ensureDurableDirectoryWin32(join(root, "c"), raced);
+  await assert.rejects(ensureDurableDirectoryWin32(join(root, "log", "d"), calls), { code: "ENOTDIR" });
   assert.deepEqual((await readdir(root)).sort(), ["a", "c", "log", "staged"]);
 });

@@ -11,7 +11,7 @@ const WAIT_TIMEOUT = 258;
  * Takes the lock of a path, or fails at once with "EBUSY". It is a semaphore with one place, shared by all processes of
  * the Windows session. It lives as long as somebody has it open, so it goes with its holder.
  */
-export function acquireSemaphore(path: string, calls: Kernel32 = kernel32()): FileLock {
+export function acquireLockHandleWin32(path: string, calls: Kernel32 = kernel32()): FileLock {
   const digest = createHash("sha256").update(resolve(path).toLowerCase()).digest("hex");
   const name = `Local\\kiv-session-lock-${digest}`;
   const handle = calls.CreateSemaphoreW(null, 1, 1, name);

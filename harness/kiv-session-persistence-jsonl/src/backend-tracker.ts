@@ -9,11 +9,11 @@ interface Writer {
 }
 
 /** Who writes which session in this process. What live sessions append goes to their writers. */
-export class SessionWriters {
+export class JsonlBackendTracker {
   private readonly root: Context;
   private readonly name: string;
   private readonly writers = new Map<SessionId, Writer>();
-  private added = 0;
+  private counter = 0;
   private stops: (() => Promise<void>)[] = [];
 
   constructor(ctx: Context, name: string) {
@@ -22,13 +22,13 @@ export class SessionWriters {
     this.name = name;
   }
 
-  add(handle: WriteHandle): void {
-    this.added += 1;
-    this.writers.set(handle.id, { handle, revision: `memory:${this.name}:${this.added}` });
+  adopt(handle: WriteHandle): void {
+    if (!handle.materialized) this.counter += 1;
+    this.writers.set(handle.id, { handle, revision: `memory:${this.name}:${this.counter}` });
     if (this.writers.size === 1) this.listen();
   }
 
-  remove(id: SessionId): void {
+  releaseHandle({ id }: WriteHandle): void {
     this.writers.delete(id);
     if (this.writers.size > 0) return;
     for (const stop of this.stops.splice(0)) void stop();
@@ -39,14 +39,14 @@ export class SessionWriters {
   }
 
   /** The sessions that have no log yet. */
-  unstored(): StoredSessionSnapshot[] {
+  pending(): StoredSessionSnapshot[] {
     return [...this.writers.values()]
-      .filter(({ handle }) => !handle.hasLog)
+      .filter(({ handle }) => !handle.materialized)
       .map(({ handle: { header }, revision }) => ({ header, revision, formatStatus: "current" }));
   }
 
   /** Has every writer store what there is. None keeps the others from it. */
-  async flush(signal?: AbortSignal): Promise<void> {
+  async flushAll(signal?: AbortSignal): Promise<void> {
     const failures: unknown[] = [];
     for (const { handle } of this.writers.values()) {
       signal?.throwIfAborted();
@@ -56,14 +56,14 @@ export class SessionWriters {
   }
 
   private listen(): void {
-    const follow = (session: Session): WriteHandle | undefined => {
-      const handle = this.writers.get(session.id)?.handle;
-      handle?.follow(session);
-      return handle;
-    };
+    const writerOf = (session: Session): WriteHandle | undefined => this.writers.get(session.id)?.handle;
     this.stops = [
-      this.root.on("session/event", (session) => void follow(session)),
-      this.root.on("session/flush", (session) => follow(session)?.flush() ?? false),
+      this.root.on("session/event", (session, event) => writerOf(session)?.follow(session, event)),
+      this.root.on("session/flush", (session) => {
+        const handle = writerOf(session);
+        handle?.follow(session);
+        return handle?.flush() ?? false;
+      }),
     ];
   }
 }
