@@ -86,7 +86,8 @@ export class SessionObservationReader {
     const { revision } = await this.stat(id, signal);
     const known = this.prepared.find(id, revision);
     if (known !== undefined) return known;
-    const loaded = await this.corpus.load(id, signal);
+    // Also if it has become live by now: only what is stored may be kept under this revision.
+    const loaded = await this.corpus.loadStored(id, signal);
     // Somebody else may have been faster.
     return this.prepared.find(id, revision) ?? this.prepared.keep(this.prepareFrom(id, loaded, revision));
   }
@@ -95,7 +96,8 @@ export class SessionObservationReader {
     try {
       const { header, inheritedEventCount, events } = loaded;
       const session = this.ctx.sessions.prepare(id, { header, events, inheritedEventCount });
-      return { session, events, revision };
+      // All observations share this list: the session's own is frozen.
+      return { session, events: session.snapshotEvents(), revision };
     } catch (cause) {
       throw corruptSession(id, cause);
     }

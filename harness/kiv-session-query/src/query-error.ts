@@ -24,6 +24,10 @@ export function sessionNotFound(id: SessionId, options?: ErrorOptions): SessionQ
   return new SessionQueryError(`session "${id}" not found`, "SESSION_QUERY_SESSION_NOT_FOUND", options);
 }
 
+export function invalidFilter(message: string): SessionQueryError {
+  return new SessionQueryError(`invalid filter: ${message}`, "SESSION_QUERY_INVALID_FILTER");
+}
+
 export function corruptSession(id: SessionId, cause: unknown): SessionQueryError {
   const message = `stored session "${id}" is corrupt: ${messageOf(cause)}`;
   return new SessionQueryError(message, "SESSION_QUERY_CORRUPT_SESSION", { cause });

@@ -42,10 +42,13 @@ export class SessionCorpus {
 
   async load(sessionId: SessionId, signal?: AbortSignal): Promise<LoadedSession> {
     const live = this.ctx.sessions.get(sessionId);
-    if (live !== undefined) {
-      const { header, inheritedEventCount } = live;
-      return { header, inheritedEventCount, events: live.snapshotEvents() };
-    }
+    if (live === undefined) return this.loadStored(sessionId, signal);
+    const { header, inheritedEventCount } = live;
+    return { header, inheritedEventCount, events: live.snapshotEvents() };
+  }
+
+  /** What is stored of a session, even if it is live. */
+  async loadStored(sessionId: SessionId, signal?: AbortSignal): Promise<LoadedSession> {
     const { persistence } = this;
     if (persistence === undefined) throw sessionNotFound(sessionId);
     try {

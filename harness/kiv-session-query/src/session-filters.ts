@@ -1,4 +1,4 @@
-import { SessionQueryError } from "./query-error.ts";
+import { invalidFilter } from "./query-error.ts";
 import type { SessionRecord } from "./session-record.ts";
 
 export interface Range {
@@ -36,11 +36,13 @@ export function sessionPredicate(filter: SessionResultFilter): (record: SessionR
     case "parent":
       return ({ header }) => filter.values.includes(header.parentSession ?? null);
     case "created-at": {
-      const { from = -Infinity, to = Infinity } = filter;
+      const { from = -Infinity, to = Infinity } = validateRange(filter.kind, filter);
       return ({ header }) => from <= header.createdAt && header.createdAt <= to;
     }
-    case "availability":
-      return (record) => filter.values.some((value) => record[value]);
+    case "availability": {
+      const values = listOf(filter.kind, filter.values, isAvailability);
+      return (record) => values.some((value) => record[value]);
+    }
   }
 }
 
@@ -73,8 +75,4 @@ function materialize(filter: unknown): SessionResultFilter {
 function listOf<Value>(kind: string, values: unknown, holds: (value: unknown) => value is Value): Value[] {
   if (Array.isArray(values) && values.every(holds)) return [...values];
   throw invalidFilter(`${kind}: these values can't be filtered by: ${JSON.stringify(values)}`);
-}
-
-function invalidFilter(message: string): SessionQueryError {
-  return new SessionQueryError(`invalid filter: ${message}`, "SESSION_QUERY_INVALID_FILTER");
 }

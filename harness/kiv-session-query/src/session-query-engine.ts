@@ -11,7 +11,7 @@ import { assertConfig, Config, type SessionQueryConfig } from "./config.ts";
 import { currentSurfaceEvents, eventAt, type EventTrace, traceEvent } from "./event-trace.ts";
 import { lineageOf, type SessionLineage } from "./lineage.ts";
 import { type ObserveOptions, SessionObservationReader } from "./observation-reader.ts";
-import { sessionNotFound } from "./query-error.ts";
+import { invalidFilter, sessionNotFound } from "./query-error.ts";
 import { SessionCorpus, type SettledRead } from "./session-corpus.ts";
 import { materializeSessionResultFilters, sessionPredicate, type SessionResultFilter } from "./session-filters.ts";
 import type { SessionObservation } from "./session-observation.ts";
@@ -128,12 +128,14 @@ export class SessionQueryEngine extends Service {
 
   /** One event, with as many of those around it as are wanted and allowed. */
   async readEvent(request: EventWindowRequest, signal?: AbortSignal): Promise<EventWindow> {
-    const { sessionId, seq, before = 0, after = 0 } = request;
+    const { sessionId, seq } = request;
+    const before = this.windowSide("before", request.before);
+    const after = this.windowSide("after", request.after);
     const { header, inheritedEventCount, events } = await this.corpus.load(sessionId, signal);
     signal?.throwIfAborted();
     const target = eventAt(sessionId, events, seq);
-    const startSeq = Math.max(seq - Math.min(before, this.readWindowMax), 0);
-    const endSeq = Math.min(seq + Math.min(after, this.readWindowMax), events.length - 1);
+    const startSeq = Math.max(seq - before, 0);
+    const endSeq = Math.min(seq + after, events.length - 1);
     const window = events.slice(startSeq, endSeq + 1);
     return { session: { ...header }, inheritedEventCount, target, events: window, startSeq, endSeq };
   }
@@ -162,5 +164,10 @@ export class SessionQueryEngine extends Service {
       return { session: { ...header }, ...(title && { title }) };
     };
     return this.corpus.readEach(sessionIds, read, signal);
+  }
+
+  private windowSide(name: string, count = 0): number {
+    if (!Number.isInteger(count) || count < 0) throw invalidFilter(`${name} must be a non-negative integer`);
+    return Math.min(count, this.readWindowMax);
   }
 }

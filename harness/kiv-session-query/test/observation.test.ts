@@ -65,6 +65,21 @@ test("stored sessions are prepared once, and kept while somebody looks at them",
   assert.equal(cached.projections, remembered);
 });
 
+test("a session that is live for a moment leaves nothing in what is kept of the stored one", async () => {
+  await using corpus = await startCorpus();
+  const { ctx, query } = corpus;
+  const id = await corpus.store("s", {}, [said("stored")]);
+  const { session: header, events } = await query.readSession(id);
+  const observing = query.observeSession(id);
+  const live = ctx.sessions.prepare(id, { header, events });
+  await ctx.sessions.publish(live);
+  live.append([said("never stored")]);
+  (await observing)[Symbol.dispose]();
+  ctx.sessions.detach(live);
+  using observation = await query.observeSession(id);
+  assert.deepEqual(observation.events, events);
+});
+
 test("what can't be observed says why", async () => {
   await using corpus = await startCorpus();
   const { query } = corpus;

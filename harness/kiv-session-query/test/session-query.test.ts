@@ -2,7 +2,13 @@ import assert from "node:assert/strict";
 import { appendFile, readFile } from "node:fs/promises";
 import { test } from "node:test";
 import { SessionId, SessionStore } from "@quorvane-ai/kiv-session";
-import { SessionQueryEngine, type SessionRecord, type SessionResultFilter } from "@quorvane-ai/kiv-session-query";
+import { JsonlSessionPersistence } from "@quorvane-ai/kiv-session-persistence-jsonl";
+import {
+  sessionPredicate,
+  SessionQueryEngine,
+  type SessionRecord,
+  type SessionResultFilter,
+} from "@quorvane-ai/kiv-session-query";
 import { Context } from "@quorvane-ai/trellon";
 import { said, startCorpus, titled, turnStart } from "./corpus.ts";
 
@@ -53,6 +59,10 @@ test("live and stored sessions are one list, the newest first", async () => {
   for (const [given, message] of refused) {
     await assert.rejects(query.filterSessions(given as []), { code: "SESSION_QUERY_INVALID_FILTER", message });
   }
+  assert.throws(
+    () => sessionPredicate({ kind: "created-at", from: 2, to: 1 }),
+    /from must be less than or equal to to/,
+  );
 
   await corpus.persistence.dispose();
   assert.deepEqual(
@@ -91,7 +101,7 @@ test("a live session and a stored one of its id must be the same", async () => {
 });
 
 test("a stored turn that was interrupted is read as ended, and stays as it is", async () => {
-  await using corpus = await startCorpus();
+  await using corpus = await startCorpus({ readWindowMax: 2 });
   const { ctx, query } = corpus;
   const id = await corpus.store("s", {}, [turnStart, said("one"), said("two")]);
   const path = String((await ctx.sessionPersistence.stat(id))?.location?.path);
@@ -106,11 +116,15 @@ test("a stored turn that was interrupted is read as ended, and stays as it is", 
     [0, 3, 0, [0]],
     [3, 1, 3, [2, 3]],
     [1, 0, 0, [1]],
+    [3, 9, 0, [1, 2, 3]],
   ];
   for (const [seq, around, after, seqs] of windows) {
     const window = await query.readEvent({ sessionId: id, seq, before: around, after });
     assert.deepEqual([window.events.map((event) => event.seq), window.target.seq], [seqs, seq]);
     assert.deepEqual([window.startSeq, window.endSeq], [seqs[0], seqs.at(-1)]);
+  }
+  for (const side of [{ before: -1 }, { after: Number.NaN }, { before: 0.5 }]) {
+    await assert.rejects(query.readEvent({ sessionId: id, seq: 1, ...side }), { code: "SESSION_QUERY_INVALID_FILTER" });
   }
   await assert.rejects(query.readEvent({ sessionId: id, seq: 4 }), {
     code: "SESSION_QUERY_EVENT_NOT_FOUND",
@@ -185,6 +199,18 @@ test("titles are read one by one: a damaged session keeps none from the others",
   );
   const reason = new Error("enough");
   await assert.rejects(query.readTitleSnapshots(ids, AbortSignal.abort(reason)), reason);
+});
+
+test("no more stored sessions are read at once than is allowed", async (t) => {
+  await using corpus = await startCorpus({ persistedReadConcurrency: 2 });
+  const ids = await Promise.all(["a", "b", "c", "d"].map((id) => corpus.store(id)));
+  const open = t.mock.method(JsonlSessionPersistence.prototype, "open");
+  const reading = corpus.query.readTitleSnapshots(ids);
+  assert.equal(open.mock.callCount(), 2);
+  assert.deepEqual(
+    (await reading).map(({ sessionId }) => sessionId),
+    ids,
+  );
 });
 
 test("settings that make no sense are refused at the start", async () => {
