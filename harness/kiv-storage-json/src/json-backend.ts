@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import {
   type StorageBackend,
   StorageError,
@@ -16,13 +16,14 @@ export class JsonStorageBackend implements StorageBackend {
   private readonly units = new Set<StorageUnit>();
 
   constructor(root: string) {
-    this.root = root;
+    this.root = resolve(root);
   }
 
   async open(descriptor: UnitDescriptor): Promise<StorageUnit> {
     validateDescriptor(descriptor);
-    const path = join(this.root, `${descriptor.name}.json`);
-    const files = descriptor.layout === "per-record" ? new RecordFiles(descriptor, path) : singleFile(descriptor, path);
+    const path = join(this.root, descriptor.name);
+    const files =
+      descriptor.layout === "per-record" ? new RecordFiles(descriptor, path) : singleFile(descriptor, `${path}.json`);
     const unit = new OpenUnit(files, await files.load(), (closed) => this.units.delete(closed));
     this.units.add(unit);
     return unit;

@@ -31,7 +31,9 @@ export class OpenUnit implements StorageUnit {
     return records;
   }
 
-  write(changes: readonly UnitChange[]): Promise<void> {
+  async write(changes: readonly UnitChange[]): Promise<void> {
+    // Fails for a table that the unit doesn't have: its records would be kept nowhere, or anywhere.
+    for (const change of changes) if (change.kind !== "global") this.records(change.table);
     const writing = this.files.store(this.state, changes).then((state) => {
       this.state = state;
     });

@@ -1,14 +1,15 @@
+import type { Dirent } from "node:fs";
 import { readdir, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { StorageError, type UnitChange, type UnitDescriptor } from "@quorvane-ai/kiv-storage";
-import { syncDirectory, withFileLock, writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
+import { syncDirectory, withFileLock } from "@quorvane-ai/kiv-util-fs";
 import type { JsonValue } from "@quorvane-ai/kiv-util-values";
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
 import type { UnitFiles } from "./open-unit.ts";
-import { PRIVATE } from "./private-files.ts";
 import { readText } from "./read-text.ts";
 import { parseUnit } from "./unit-document.ts";
 import { applyChanges, emptyState, isReadable, type UnitState } from "./unit-state.ts";
+import { notDurable, writeAtomic } from "./write-atomic.ts";
 
 const GLOBAL_FILE = "global.json";
 /** There as long as records of the single file are still to be carried over. */
@@ -21,26 +22,25 @@ export class RecordFiles implements UnitFiles {
   private readonly descriptor: UnitDescriptor;
   private readonly directory: string;
 
-  /** `path` is where the unit's single file would be. */
-  constructor(descriptor: UnitDescriptor, path: string) {
+  constructor(descriptor: UnitDescriptor, directory: string) {
     this.descriptor = descriptor;
-    this.directory = path.replace(/\.json$/, "");
+    this.directory = directory;
   }
 
   async load(): Promise<UnitState> {
-    const { state, isWhole } = await this.read();
+    const { state, isWhole } = await this.loadPerRecordState();
     const single = isWhole ? undefined : await this.readSingleFile();
     if (single === undefined) return state;
     return withFileLock(this.directory, async () => {
-      const found = await this.read();
+      const found = await this.loadPerRecordState();
       // Otherwise another process has just done it.
-      if (!found.isWhole) await this.carryOver(single, found.state);
+      if (!found.isWhole) await this.bootstrapLegacyUnit(single, found.state);
       return found.state;
     });
   }
 
   async store(state: UnitState, changes: readonly UnitChange[]): Promise<UnitState> {
-    const unsafe = changes.find((change) => change.kind === "put" && !SAFE_KEY_RE.test(change.key));
+    const unsafe = changes.find((change) => change.kind !== "global" && !SAFE_KEY_RE.test(change.key));
     if (unsafe !== undefined) {
       throw new StorageError("malformed-medium", `unit '${this.descriptor.name}': a record key can't be a file name`);
     }
@@ -58,42 +58,39 @@ export class RecordFiles implements UnitFiles {
   }
 
   /** What there is in files of their own. Not whole: nothing at all, or a carry-over that broke off. */
-  private async read(): Promise<{ readonly state: UnitState; readonly isWhole: boolean }> {
+  private async loadPerRecordState(): Promise<{ readonly state: UnitState; readonly isWhole: boolean }> {
     const { descriptor, directory } = this;
     const state = emptyState(descriptor);
-    const names = await readdir(directory).catch((error: NodeJS.ErrnoException): string[] => {
-      if (error.code === "ENOENT") return [];
-      throw error;
-    });
+    const entries = await readdir(directory, { withFileTypes: true }).catch(
+      (error: NodeJS.ErrnoException): Dirent[] => {
+        if (error.code === "ENOENT") return [];
+        throw error;
+      },
+    );
     let hasData = false;
-    for (const name of names) {
-      const records = state.tables.get(name);
-      if (records !== undefined) await this.readTable(name, records);
+    for (const entry of entries) {
+      const { name } = entry;
+      const records = entry.isFile() ? undefined : state.tables.get(name);
+      if (records !== undefined) await this.loadTableRecords(name, records);
       const isGlobal = name === GLOBAL_FILE && descriptor.hasGlobal;
       if (isGlobal) state.global = (await this.readRecord(join(directory, name))) ?? null;
       hasData ||= isGlobal || records !== undefined;
     }
-    return { state, isWhole: hasData && !names.includes(CARRY_OVER_MARK) };
+    return { state, isWhole: hasData && !entries.some(({ name }) => name === CARRY_OVER_MARK) };
   }
 
-  private async readTable(table: string, records: Map<string, JsonValue>): Promise<void> {
-    for (const file of await readdir(join(this.directory, table))) {
-      const key = file.replace(/\.json$/, "");
-      if (key === file || !SAFE_KEY_RE.test(key)) continue;
-      const record = await this.readRecord(join(this.directory, table, file));
+  private async loadTableRecords(table: string, records: Map<string, JsonValue>): Promise<void> {
+    for (const entry of await readdir(join(this.directory, table), { withFileTypes: true })) {
+      const key = entry.name.replace(/\.json$/, "");
+      if (entry.isDirectory() || key === entry.name || !SAFE_KEY_RE.test(key)) continue;
+      const record = await this.readRecord(join(this.directory, table, entry.name));
       if (record !== undefined) records.set(key, record);
     }
   }
 
-  /** Nothing for a file that isn't a record of this unit, or not one that this version can read. */
   private async readRecord(path: string): Promise<JsonValue | undefined> {
-    try {
-      const file: unknown = JSON.parse((await readText(path)) ?? "null");
-      return isPlainRecord(file) && isReadable(file.version, this.descriptor) ? (file.record as JsonValue) : undefined;
-    } catch (error) {
-      if (error instanceof SyntaxError) return undefined;
-      throw error;
-    }
+    const text = await readText(path);
+    return text === undefined ? undefined : parseRecord(text, this.descriptor);
   }
 
   /** The unit as it was kept before its records had files of their own. */
@@ -104,9 +101,9 @@ export class RecordFiles implements UnitFiles {
   }
 
   /** Gives the records files of their own. The mark tells the next opening to go on if this one breaks off. */
-  private async carryOver(single: UnitState, state: UnitState): Promise<void> {
+  private async bootstrapLegacyUnit(single: UnitState, state: UnitState): Promise<void> {
     const mark = join(this.directory, CARRY_OVER_MARK);
-    await writeFileAtomic(mark, "", PRIVATE);
+    await writeAtomic(mark, "");
     for (const [table, records] of single.tables) {
       for (const [key, record] of records) {
         if (!SAFE_KEY_RE.test(key) || state.tables.get(table)?.has(key)) continue;
@@ -124,12 +121,27 @@ export class RecordFiles implements UnitFiles {
       this.directory,
       change.kind === "global" ? GLOBAL_FILE : join(change.table, `${change.key}.json`),
     );
-    if (change.kind === "delete") {
-      await rm(path, { force: true });
-      await syncDirectory(join(this.directory, change.table));
-      return;
-    }
+    if (change.kind === "delete") return removeRecordFile(path);
     const record = change.kind === "global" ? change.value : change.record;
-    await writeFileAtomic(path, `${JSON.stringify({ version: this.descriptor.version, record })}\n`, PRIVATE);
+    await writeAtomic(path, `${JSON.stringify({ version: this.descriptor.version, record })}\n`);
   }
+}
+
+/** Nothing for a text that isn't a record, or not one that this version of the unit can read. */
+function parseRecord(text: string, descriptor: UnitDescriptor): JsonValue | undefined {
+  let file: unknown;
+  try {
+    file = JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+  return isPlainRecord(file) && isReadable(file.version, descriptor) ? (file.record as JsonValue) : undefined;
+}
+
+async function removeRecordFile(path: string): Promise<void> {
+  await rm(path, { force: true });
+  await syncDirectory(dirname(path)).catch((error: NodeJS.ErrnoException) => {
+    // A table that never had a record has no directory.
+    if (error.code !== "ENOENT") throw notDurable(path, error);
+  });
 }

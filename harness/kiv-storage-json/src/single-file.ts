@@ -1,10 +1,10 @@
 import { StorageError, type UnitDescriptor } from "@quorvane-ai/kiv-storage";
-import { withFileLock, writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
+import { withFileLock } from "@quorvane-ai/kiv-util-fs";
 import type { UnitFiles } from "./open-unit.ts";
-import { PRIVATE } from "./private-files.ts";
 import { readText } from "./read-text.ts";
 import { parseUnit, serialize } from "./unit-document.ts";
 import { applyChanges, copyOf, emptyState, type UnitState } from "./unit-state.ts";
+import { writeAtomic } from "./write-atomic.ts";
 
 /** Keeps a unit in one file, which is always written whole. */
 export function singleFile(descriptor: UnitDescriptor, path: string): UnitFiles {
@@ -33,7 +33,7 @@ export function singleFile(descriptor: UnitDescriptor, path: string): UnitFiles 
         const next = current === known ? copyOf(state) : read(current);
         applyChanges(next, changes);
         const text = serialize(descriptor, next);
-        await writeFileAtomic(path, text, PRIVATE);
+        await writeAtomic(path, text);
         known = text;
         return next;
       }),

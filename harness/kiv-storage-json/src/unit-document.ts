@@ -27,7 +27,7 @@ export function parseUnit(text: string, descriptor: UnitDescriptor): UnitState |
   const state = emptyState(descriptor);
   state.global = global as JsonValue;
   for (const [table, records] of state.tables) {
-    const stored = tables[table] ?? {};
+    const stored = Object.hasOwn(tables, table) ? tables[table] : {};
     if (!isPlainRecord(stored)) return { problem: `has no records in the table "${table}"` };
     for (const [key, record] of Object.entries(stored)) records.set(key, record as JsonValue);
   }

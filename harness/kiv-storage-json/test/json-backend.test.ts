@@ -1,5 +1,16 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { existsSync, fstatSync } from "node:fs";
+import {
+  type FileHandle,
+  mkdir,
+  mkdtemp,
+  open as openFile,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  writeFile,
+} from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test, type TestContext } from "node:test";
@@ -31,6 +42,16 @@ async function open(root: string, descriptor = unit) {
   return Object.assign(opened, { all: () => Object.fromEntries(opened.records("rooms")) });
 }
 
+/** Has the syncs fail that the test picks. */
+async function failSyncs(t: TestContext, isDue: (isDirectory: boolean) => boolean): Promise<void> {
+  await using probe = await openFile(import.meta.filename);
+  const prototype = Object.getPrototypeOf(probe) as FileHandle;
+  const sync = Reflect.get(prototype, "sync");
+  t.mock.method(prototype, "sync", function (this: FileHandle) {
+    return isDue(fstatSync(this.fd).isDirectory()) ? Promise.reject(new Error("no sync")) : sync.call(this);
+  });
+}
+
 function legacy(members: object = {}): string {
   const rooms = { a: "A", b: "B", "../c": "C" };
   return JSON.stringify({
@@ -46,6 +67,8 @@ for (const descriptor of [unit, perRecord]) {
     const root = join(await scratch(t), "storage");
     const first = await open(root, descriptor);
     assert.deepEqual([first.global, first.all()], [null, {}]);
+    await first.write([{ kind: "delete", table: "rooms", key: "never-there" }]);
+    await assert.rejects(first.write([{ ...put("a", "1"), table: "../halls" }]), /has no table/);
     await first.write([put("a", "1"), put("b", "2"), { kind: "global", value: { x: 1 } }]);
     await first.write([{ kind: "delete", table: "rooms", key: "a" }, put("c", "3")]);
     const second = await open(root, descriptor);
@@ -56,6 +79,20 @@ for (const descriptor of [unit, perRecord]) {
       const { mode } = await stat(join(entry.parentPath, entry.name));
       assert.equal((mode & 0o777).toString(8), entry.isDirectory() ? "700" : "600", entry.name);
     }
+  });
+
+  test(`a failed write (${descriptor.layout ?? "single"}) has changed nothing, or says that it may have`, async (t) => {
+    const root = await scratch(t);
+    const opened = await open(root, descriptor);
+    await opened.write([put("a", "1")]);
+    await failSyncs(t, (isDirectory) => !isDirectory);
+    await assert.rejects(opened.write([put("a", "2")]), { message: "no sync" });
+    assert.deepEqual([opened.all(), (await open(root, descriptor)).all()], [{ a: "1" }, { a: "1" }]);
+    assert.doesNotMatch((await readdir(root, { recursive: true })).join(), /\.tmp/);
+    t.mock.restoreAll();
+    await failSyncs(t, (isDirectory) => isDirectory);
+    await assert.rejects(opened.write([put("a", "3")]), { code: "unknown-state" });
+    await assert.rejects(opened.write([{ kind: "delete", table: "rooms", key: "a" }]), { code: "unknown-state" });
   });
 }
 
@@ -94,6 +131,10 @@ test("records of a single file get files of their own, also after a carry-over t
   await writeFile(file, legacy());
   await mkdir(join(root, "places"));
   await writeFile(join(root, "places", "notes.txt"), "mine");
+  await failSyncs(t, () => existsSync(join(root, "places", "rooms", "a.json")));
+  await assert.rejects(open(root, perRecord));
+  assert.deepEqual(await readdir(join(root, "places", "rooms")), ["a.json"]);
+  t.mock.restoreAll();
   const first = await open(root, perRecord);
   assert.deepEqual([first.global, first.all()], [null, { a: "A", b: "B" }]);
   assert.deepEqual(JSON.parse(await readFile(join(root, "places", "rooms", "a.json"), "utf8")), {
@@ -103,8 +144,6 @@ test("records of a single file get files of their own, also after a carry-over t
 
   await first.write([{ kind: "delete", table: "rooms", key: "b" }]);
   assert.deepEqual((await open(root, perRecord)).all(), { a: "A" });
-  await writeFile(join(root, "places", ".carry-over"), "");
-  assert.deepEqual((await open(root, perRecord)).all(), { a: "A", b: "B" });
   assert.deepEqual((await readdir(join(root, "places"))).toSorted(), ["notes.txt", "rooms"]);
   assert.equal(await readFile(file, "utf8"), legacy());
 });
@@ -112,7 +151,8 @@ test("records of a single file get files of their own, also after a carry-over t
 test("a record file that can't be read counts as absent", async (t) => {
   const root = await scratch(t);
   const rooms = join(root, "places", "rooms");
-  await mkdir(rooms, { recursive: true });
+  await mkdir(join(rooms, "directory.json"), { recursive: true });
+  await writeFile(join(root, "places", "halls"), "no table");
   const record = (version: unknown): string => JSON.stringify({ version, record: "kept" });
   const files = {
     "old.json": record(1),
@@ -122,9 +162,12 @@ test("a record file that can't be read counts as absent", async (t) => {
     notes: record(2),
   };
   for (const [name, text] of Object.entries(files)) await writeFile(join(rooms, name), text);
-  const opened = await open(root, perRecord);
+  const opened = await open(root, { ...perRecord, tables: ["rooms", "halls"] });
   assert.deepEqual(opened.all(), { old: "kept" });
   await assert.rejects(opened.write([put("a", "1"), put("../b", "2")]), { code: "malformed-medium" });
+  await assert.rejects(opened.write([{ kind: "delete", table: "rooms", key: "../../x" }]), {
+    code: "malformed-medium",
+  });
   assert.deepEqual(opened.all(), { old: "kept" });
 });
 
