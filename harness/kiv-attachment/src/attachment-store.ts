@@ -13,7 +13,7 @@ import { type PreparedImage, prepareImageFile } from "./prepare-image.ts";
 import { RequestImageCache } from "./request-image-cache.ts";
 import type { RequestImageVersion } from "./request-image.ts";
 import { attachmentRootOf, fileAliasPath, imageObjectPath } from "./store-layout.ts";
-import { readFileChunks, saveFileChunks } from "./stored-file.ts";
+import { readFileStreamVerbatim, saveFileStreamVerbatim } from "./stored-file.ts";
 import { commitPreparedImageFile, readImageFile, type StoredImage } from "./stored-image.ts";
 
 declare module "@quorvane-ai/trellon" {
@@ -123,12 +123,12 @@ export class AttachmentStore extends Service {
     readonly name?: string | undefined;
     readonly signal?: AbortSignal | undefined;
   }): Promise<FileReference> {
-    return saveFileChunks(this.root, file.data, file.name, file.signal);
+    return saveFileStreamVerbatim(this.root, file.data, file.name, file.signal);
   }
 
   /** Only the end of the stream proves its bytes: a damaged file fails there. */
   readFileStream(ref: FileReference, signal?: AbortSignal): AsyncGenerator<Uint8Array, void, undefined> {
-    return readFileChunks(this.root, ref, signal);
+    return readFileStreamVerbatim(this.root, ref, signal);
   }
 
   /** Where tools of this host can read the file, under its own name. */

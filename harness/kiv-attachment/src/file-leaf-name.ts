@@ -12,6 +12,7 @@ export function fileLeafName(name = ""): string {
     // oxlint-disable-next-line no-control-regex -- they are what has to go
     .replace(/[\u0000-\u001f\u007f]/g, "")
     .replace(/[<>:"|?*]/g, "_")
+    .toWellFormed()
     .trim();
   const fitted = fitName(leaf);
   return (DEVICE.test(fitted) ? fitName(`_${fitted}`) : fitted) || "file";

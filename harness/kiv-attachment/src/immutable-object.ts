@@ -26,7 +26,7 @@ export async function publishImmutableObject(
 ): Promise<void> {
   const staged = await stageImmutableObject(root, [data]);
   if (staged.sha256 !== sha256) {
-    await removeTemporary(staged.path);
+    await abandonTemporary(staged.path);
     throw new AttachmentError("Attachment bytes do not match their publication digest.", "ATTACHMENT_CORRUPT");
   }
   await publishStagedObject(root, target, staged);
@@ -89,7 +89,7 @@ export async function stageImmutableObject(
   } catch (error) {
     // The first failure is the one to report.
     await file?.close().catch(() => undefined);
-    await removeTemporary(path);
+    await abandonTemporary(path);
     throw signal?.aborted ? error : writeFailure(error);
   }
 }
@@ -106,7 +106,7 @@ async function publishStagedObject(root: string, target: string, staged: StagedO
     await removeTemporary(staged.path);
     await sealObject(root, target);
   } catch (error) {
-    await removeTemporary(staged.path);
+    await abandonTemporary(staged.path);
     throw writeFailure(error);
   }
 }
@@ -134,4 +134,9 @@ async function digestOfFile(path: string): Promise<string> {
 
 function removeTemporary(path: string): Promise<void> {
   return rm(path, { force: true });
+}
+
+/** After a failure, which is the one to report: what kept the file from being written may keep it from being removed. */
+function abandonTemporary(path: string): Promise<void> {
+  return removeTemporary(path).catch(() => undefined);
 }

@@ -21,12 +21,17 @@ export async function normalizeImage(
   if (canPassThroughNormalization(detected, data.length, policy)) return { data, mediaType, width, height };
   try {
     const encoded = await reencode(data, initialDimensions(detected, policy), hasAlpha, policy.maxBytes);
-    if (isFaithful(encoded, await detectImage(encoded.data), hasAlpha)) return encoded;
+    await verifyNormalizedImage(encoded, hasAlpha);
+    return encoded;
   } catch (cause) {
     if (cause instanceof AttachmentError) throw cause;
     const message = `The ${formOf(detected)} could not be converted to the normalized 8-bit sRGB form.`;
     throw new AttachmentError(message, "ATTACHMENT_WRITE_FAILED", { cause });
   }
+}
+
+async function verifyNormalizedImage(image: EncodedImage, expectedAlpha: boolean): Promise<void> {
+  if (isFaithful(image, await detectImage(image.data), expectedAlpha)) return;
   throw new AttachmentError(
     "Image normalization did not produce a single-frame 8-bit sRGB image with matching metadata.",
     "ATTACHMENT_WRITE_FAILED",

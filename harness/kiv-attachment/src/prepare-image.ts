@@ -21,7 +21,7 @@ export async function prepareImageFile(
   if (upload.data.length > limits.maxImageBytes) {
     throw new AttachmentError("Image exceeds the configured byte limit.", "IMAGE_TOO_LARGE");
   }
-  const detected = await inspectUpload(upload, limits);
+  const detected = await inspectMetadata(upload, limits);
   const { data, mediaType, width, height } = await normalizeImage(upload.data, detected, policy);
   const isScaled = width !== detected.width || height !== detected.height;
   const ref: ImageReference = {
@@ -36,7 +36,7 @@ export async function prepareImageFile(
   return { ref, data };
 }
 
-async function inspectUpload({ data, mediaType }: ImageUpload, limits: ImageLimits): Promise<DetectedImage> {
+async function inspectMetadata({ data, mediaType }: ImageUpload, limits: ImageLimits): Promise<DetectedImage> {
   if (data.length === 0) throw new AttachmentError("Image is empty.", "INVALID_IMAGE");
   const detected = await detectImage(data, {
     maxPixels: limits.maxImagePixels,

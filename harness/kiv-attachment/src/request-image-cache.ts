@@ -1,19 +1,20 @@
 import { readFile } from "node:fs/promises";
-import type { ImageDimensions, ImageRequestTarget } from "@quorvane-ai/kiv-llm";
+import type { ImageRequestTarget } from "@quorvane-ai/kiv-llm";
 import { writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
 import { SharedRequest } from "@quorvane-ai/kiv-util-values";
-import { AttachmentError, writeFailure } from "./attachment-error.ts";
+import { writeFailure } from "./attachment-error.ts";
 import type { CompressionLimiter } from "./compression-limiter.ts";
 import { detectImage, probeImage } from "./detect-image.ts";
-import { type EncodedImage, reencode } from "./encode-image.ts";
-import { isCompatibleAlpha, isFaithful } from "./normalize-image.ts";
-import { assertRequestTarget, type RequestImageVersion, variantIdOf } from "./request-image.ts";
+import { isCompatibleAlpha } from "./normalize-image.ts";
+import {
+  assertRequestTarget,
+  createRequestImage,
+  type RequestCopy,
+  type RequestImageVersion,
+  variantIdOf,
+} from "./request-image.ts";
 import { requestImagePath } from "./store-layout.ts";
 import type { StoredImage } from "./stored-image.ts";
-
-interface RequestCopy extends EncodedImage {
-  readonly hasAlpha: boolean;
-}
 
 /** The copies that models get. They are kept on disk, and can be removed there at any time. */
 export class RequestImageCache {
@@ -51,7 +52,7 @@ export class RequestImageCache {
     if (running !== undefined && !running.isAbandoned) return running;
     const request = new SharedRequest(async (signal) => {
       try {
-        return await this.copyFor(variantId, stored, target, signal);
+        return await this.readRequestImageFile(variantId, stored, target, signal);
       } finally {
         if (this.inFlight.get(variantId) === request) this.inFlight.delete(variantId);
       }
@@ -60,12 +61,13 @@ export class RequestImageCache {
     return request;
   }
 
-  private async copyFor(
+  private async readRequestImageFile(
     variantId: string,
-    { ref, data }: StoredImage,
+    stored: StoredImage,
     target: ImageRequestTarget,
     signal: AbortSignal,
   ): Promise<RequestCopy> {
+    const { ref, data } = stored;
     const { hasAlpha } = await probeImage(data);
     if (target.width >= ref.width && target.height >= ref.height && data.length <= target.maxBytes) {
       return { data, mediaType: ref.mediaType, width: ref.width, height: ref.height, hasAlpha };
@@ -73,17 +75,19 @@ export class RequestImageCache {
     const cached = await this.readCached(variantId, target, hasAlpha, signal);
     if (cached !== undefined) return cached;
 
-    // An image that is too heavy for a larger target isn't blown up on the way.
-    const size = { width: Math.min(target.width, ref.width), height: Math.min(target.height, ref.height) };
-    const copy = await this.limiter.run(() => encodeCopy(data, size, hasAlpha, target.maxBytes), signal);
+    const copy = await this.limiter.run(() => createRequestImage(stored, target, hasAlpha), signal);
     signal.throwIfAborted();
-    await writeFileAtomic(requestImagePath(this.root, variantId), copy.data, { mode: 0o600, dirMode: 0o700 }).catch(
-      (error: unknown) => {
-        throw writeFailure(error);
-      },
-    );
-    this.proven.add(variantId);
+    await this.writeCached(variantId, copy);
     return copy;
+  }
+
+  private async writeCached(variantId: string, { data }: RequestCopy): Promise<void> {
+    try {
+      await writeFileAtomic(requestImagePath(this.root, variantId), data, { mode: 0o600, dirMode: 0o700 });
+    } catch (error) {
+      throw writeFailure(error);
+    }
+    this.proven.add(variantId);
   }
 
   /** Nothing, when there is no usable file: the copy is made again then. */
@@ -111,21 +115,4 @@ export class RequestImageCache {
       return undefined;
     }
   }
-}
-
-async function encodeCopy(
-  data: Uint8Array,
-  size: ImageDimensions,
-  hasAlpha: boolean,
-  maxBytes: number,
-): Promise<RequestCopy> {
-  const copy = await reencode(data, size, hasAlpha, maxBytes);
-  const detected = await detectImage(copy.data);
-  if (!isFaithful(copy, detected, hasAlpha)) {
-    throw new AttachmentError(
-      "Encoded model-request image does not match its verified 8-bit sRGB metadata.",
-      "ATTACHMENT_WRITE_FAILED",
-    );
-  }
-  return { ...copy, hasAlpha: detected.hasAlpha };
 }

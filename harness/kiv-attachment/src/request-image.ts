@@ -1,6 +1,10 @@
 import { createHash } from "node:crypto";
 import type { ImageReference, ImageRequestTarget } from "@quorvane-ai/kiv-llm";
-import { IMAGE_ENCODING_QUALITIES } from "./encode-image.ts";
+import { AttachmentError } from "./attachment-error.ts";
+import { detectImage } from "./detect-image.ts";
+import { type EncodedImage, IMAGE_ENCODING_QUALITIES, reencode } from "./encode-image.ts";
+import { isFaithful } from "./normalize-image.ts";
+import type { StoredImage } from "./stored-image.ts";
 
 /** Goes up whenever the same target is to give another copy. */
 const REQUEST_IMAGE_TRANSFORM_VERSION = 1;
@@ -18,6 +22,30 @@ export interface RequestImageVersion {
   readonly depth: "uchar";
   readonly space: "srgb";
   readonly hasAlpha: boolean;
+}
+
+export interface RequestCopy extends EncodedImage {
+  readonly hasAlpha: boolean;
+}
+
+/** Encodes a stored image anew for a target that it doesn't keep to. */
+export async function createRequestImage(
+  { ref, data }: StoredImage,
+  target: ImageRequestTarget,
+  hasAlpha: boolean,
+): Promise<RequestCopy> {
+  // An image that is too heavy for a larger target isn't blown up on the way.
+  const size = { width: Math.min(target.width, ref.width), height: Math.min(target.height, ref.height) };
+  return verifyRequestImage(await reencode(data, size, hasAlpha, target.maxBytes), hasAlpha);
+}
+
+async function verifyRequestImage(image: EncodedImage, expectedAlpha: boolean): Promise<RequestCopy> {
+  const detected = await detectImage(image.data);
+  if (isFaithful(image, detected, expectedAlpha)) return { ...image, hasAlpha: detected.hasAlpha };
+  throw new AttachmentError(
+    "Encoded model-request image does not match its verified 8-bit sRGB metadata.",
+    "ATTACHMENT_WRITE_FAILED",
+  );
 }
 
 /** Depends on everything that the copy depends on. */

@@ -9,7 +9,7 @@ import { digestOf, fileAliasPath, fileObjectPath } from "./store-layout.ts";
 const READ_CHUNK_BYTES = 65_536;
 
 /** Keeps a file byte for byte, without ever holding it whole. */
-export async function saveFileChunks(
+export async function saveFileStreamVerbatim(
   root: string,
   data: ByteChunks,
   name?: string,
@@ -25,7 +25,7 @@ export async function saveFileChunks(
 }
 
 /** Only at its end is it known whether the bytes were those that had been stored: until then they are not to be trusted. */
-export async function* readFileChunks(
+export async function* readFileStreamVerbatim(
   root: string,
   ref: FileReference,
   signal?: AbortSignal,

@@ -13,7 +13,11 @@ const homes: string[] = [];
 after(() => Promise.all(homes.map((home) => rm(home, { recursive: true, force: true }))));
 
 interface Config {
-  readonly imageLimits?: { readonly maxImagesPerMessage: number; readonly mediaTypes: ["image/png"] };
+  readonly imageLimits?: {
+    readonly maxImagesPerMessage: number;
+    readonly mediaTypes: ["image/png"];
+    readonly maxMessageImageBytes: number;
+  };
 }
 
 async function openStore(config: Config = {}): Promise<{ store: AttachmentStore; home: string }> {
@@ -72,7 +76,9 @@ test("a damaged object is reported to readers and to later writers", async () =>
 });
 
 test("the images of a message are stored in order, or none of them", async () => {
-  const { store, home } = await openStore({ imageLimits: { maxImagesPerMessage: 2, mediaTypes: ["image/png"] } });
+  const { store, home } = await openStore({
+    imageLimits: { maxImagesPerMessage: 2, mediaTypes: ["image/png"], maxMessageImageBytes: 3000 },
+  });
   const encoded = async (width: number, mediaType = "image/png"): Promise<{ mediaType: string; data: string }> => ({
     mediaType,
     data: (await picture(width, 10).png().toBuffer()).toString("base64"),
@@ -80,6 +86,7 @@ test("the images of a message are stored in order, or none of them", async () =>
   const [first, second] = [await encoded(11), await encoded(12)];
   const refused: [images: { mediaType: string; data: string }[], code: string][] = [
     [[first, second, { ...first, mediaType: "image/tiff" }], "TOO_MANY_IMAGES"],
+    [[first, { ...second, data: "AAAA".repeat(1000) }], "IMAGES_TOO_LARGE"],
     [[first, { ...second, mediaType: "image/webp" }], "UNSUPPORTED_IMAGE_TYPE"],
     [[first, { ...second, data: `${second.data}\n` }], "INVALID_IMAGE_BASE64"],
     [[first, { ...second, data: Buffer.from("no image").toString("base64") }], "INVALID_IMAGE"],
@@ -100,6 +107,15 @@ test("a file is kept byte for byte under its own name", async () => {
   assert.equal(await readFile(store.filePath(ref), "utf8"), "für später");
   assert.equal(await collect(store.readFileStream(ref)), "für später");
   await assert.rejects(store.admitEncodedFile({ data: "YQ" }), { code: "INVALID_FILE_BASE64" });
+});
+
+test("a store that can't be written says so, without the paths of the host", async () => {
+  const { store, home } = await openStore();
+  await writeFile(join(home, "attachments"), "in the way");
+  await assert.rejects(store.saveFileStream({ data: [Buffer.from("x")] }), {
+    code: "ATTACHMENT_WRITE_FAILED",
+    message: "Unable to persist attachment.",
+  });
 });
 
 test("a reference from outside can't lead to other files", async () => {
@@ -153,6 +169,9 @@ test("a model gets the stored image or a smaller copy, which is kept and made an
   const again = await restarted.attachments.readImageRequest(ref, target);
   assert.deepEqual(Buffer.from(again.data), Buffer.from(copy.data));
   assert.deepEqual(await readFile(cached), Buffer.from(copy.data));
+  const { ino } = await stat(cached);
+  await store.readImageRequest(ref, target);
+  assert.equal((await stat(cached)).ino, ino, "a sound copy isn't made again");
 });
 
 test("a request isn't hurt by an equal one that was given up a moment before", async () => {

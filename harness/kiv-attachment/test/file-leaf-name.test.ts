@@ -14,6 +14,8 @@ const names: [given: string | undefined, cleaned: string][] = [
   ["console", "console"],
   ["é".repeat(300), "é".repeat(127)],
   ["a\u00a0.", "a"],
+  // Half an emoji is on the disk as the replacement character, so the reference says that too.
+  ["a\ud83d.txt", "a\ufffd.txt"],
   // What is cut off can leave a device name behind.
   [`NUL${" ".repeat(300)}x`, "_NUL"],
   [`NUL.${"x".repeat(300)}`, `_NUL.${"x".repeat(250)}`],

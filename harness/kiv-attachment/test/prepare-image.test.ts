@@ -27,11 +27,14 @@ test("an image in normal form is stored byte for byte", async () => {
   }
 });
 
+const frames = await Promise.all([picture(40, 30), picture(40, 30).negate()].map((frame) => frame.png().toBuffer()));
+
 const reencoded: Record<string, [upload: Sharp, mediaType: string, width: number, height: number, was?: number[]]> = {
   "16 bits a channel": [picture(40, 30).toColourspace("rgb16").png(), "image/jpeg", 40, 30],
   grey: [picture(40, 30).toColourspace("b-w").png(), "image/jpeg", 40, 30],
   "printing colours": [picture(40, 30).toColourspace("cmyk").jpeg(), "image/jpeg", 40, 30],
   "a GIF": [picture(40, 30).gif(), "image/jpeg", 40, 30],
+  "two frames": [sharp(frames, { join: { animated: true } }).webp(), "image/jpeg", 40, 30],
   "a turned photo": [picture(40, 30).withMetadata({ orientation: 6 }).jpeg(), "image/jpeg", 30, 40],
   "a place in the metadata": [
     picture(40, 30)
