@@ -43,6 +43,7 @@ class InstantAdapter extends LlmAdapter {
   }
 }
 
+/** The loop alone is measured here, without the gates and hooks around a tool. */
 class InstantTools extends Service {
   constructor(ctx: Context) {
     super(ctx, "tools");
@@ -92,6 +93,8 @@ async function runSteps(root: Context): Promise<Agent> {
   const { agent, dispose } = await root.agents.create({ sessionId: nextId(), agentOptions });
   agent.followup(createUserMessage({ content: [{ type: "text", text: "Read them all" }], source: { kind: "user" } }));
   await agent.whenIdle();
+  const { lastStepBoundary } = root.agents.turnBoundaryOf(agent.session);
+  if (lastStepBoundary?.step !== STEPS) throw new Error(`the turn ended before step ${STEPS}`);
   await dispose();
   return agent;
 }

@@ -14,25 +14,20 @@ export async function raceAbort<Result>(
   }
 }
 
-/** The same for an operation that isn't to start when it is too late. What it makes in vain is given to `release`. */
+/** The same for an operation that isn't to start when it is too late. What it makes in vain is released. */
 export async function raceAbortCall<Result>(
   operation: () => Result | PromiseLike<Result>,
   signal: AbortSignal | undefined,
   id: string,
-  release?: (abandoned: Result) => unknown,
+  releaseAbandoned?: (abandoned: Result) => unknown,
 ): Promise<Result> {
   if (signal?.aborted === true) throw abortError(signal, id);
   const running = Promise.resolve().then(operation);
-  let isSettled = false;
-  const settled = (): void => {
-    isSettled = true;
-  };
-  running.then(settled, settled);
   try {
     return await raceAbort(running, signal, id);
   } catch (error) {
     // Nobody waits any more for what comes late, nor for its failure.
-    if (!isSettled && release !== undefined) running.then(release).catch(() => undefined);
+    running.then(releaseAbandoned).catch(() => undefined);
     throw error;
   }
 }

@@ -48,7 +48,7 @@ async function enter(step: Step, messages: readonly UserMessage[], toolSet?: Too
     return briefing;
   } finally {
     // What somebody said stays in the conversation, even if the model can't be asked this time.
-    const told = briefing === undefined ? [] : systemMessages(session, step.position, briefing);
+    const told = systemMessages(session, step.position, briefing);
     const said = messages.map((data) => ({ type: "user/message", data, surfaceOp: "append" }) as const);
     if (told.length + said.length > 0) session.append([...told, ...said]);
   }

@@ -39,12 +39,11 @@ export async function publishAgent(surroundings: LoopSurroundings, publication: 
     () => leaveRegistry(),
   ]);
   const forget = surroundings.agentEnds.push(teardown);
-  const end = async (): Promise<void> => {
-    await teardown();
-    forget();
-  };
+  const end = (): Promise<void> => teardown().finally(forget);
 
   try {
+    // A log whose inbox can't be rebuilt fails here, and not with the first message.
+    surroundings.inboxes.stateOf(session);
     if (log !== undefined && log.storedCount < session.seq) {
       await raceAbort(log.handle.append(session.snapshotEvents(log.storedCount)), signal, id);
     }
@@ -61,7 +60,8 @@ export async function publishAgent(surroundings: LoopSurroundings, publication: 
     await raceAbort(ctx.agents.announce(agent, source, signal), signal, id);
     return { agent, dispose: owner.effect(() => end, `agent ${id}`) };
   } catch (error) {
-    await end();
+    // The caller needs to know why there is no agent, more than what else failed on the way out.
+    await end().catch((failure: unknown) => ctx.logger.warn(failure));
     throw error;
   }
 }

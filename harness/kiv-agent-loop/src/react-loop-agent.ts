@@ -14,7 +14,7 @@ import {
 import { HarnessError } from "@quorvane-ai/kiv-error";
 import type { UserMessage } from "@quorvane-ai/kiv-llm";
 import { createScope, type Scope } from "@quorvane-ai/kiv-scope";
-import type { CancelCause, Session, SessionId, TurnEndReason } from "@quorvane-ai/kiv-session";
+import type { CancelCause, Session, SessionId } from "@quorvane-ai/kiv-session";
 import type { ProjectionHandle } from "@quorvane-ai/kiv-session-projection";
 import type { Context, DisposableList } from "@quorvane-ai/trellon";
 import { ReactLoopInbox } from "./react-loop-inbox.ts";
@@ -45,6 +45,8 @@ interface Running extends Activity {
   turn: number;
   /** Somebody steers the open turn, and no step has taken that up yet. */
   steered: boolean;
+  /** A turn has failed, and the driver ends with it. */
+  failed: boolean;
 }
 
 interface Maintenance extends Activity {
@@ -92,16 +94,16 @@ export class ReactLoopAgent implements Agent {
   }
 
   followup(message: UserMessage): void {
-    const isAfterAbort = this.isAborted();
+    const wakeAfterAbort = this.isEnding();
     this.inbox.append("next-turn", message);
-    this.wake(isAfterAbort);
+    this.wakeDriver(wakeAfterAbort);
   }
 
   steer(message: UserMessage): void {
-    const isAfterAbort = this.isAborted();
+    const wakeAfterAbort = this.isEnding();
     this.inbox.append("next-step", message);
     if (this.phase.kind === "running") this.phase.steered = true;
-    this.wake(isAfterAbort);
+    this.wakeDriver(wakeAfterAbort);
   }
 
   inject(message: UserMessage): void {
@@ -137,21 +139,24 @@ export class ReactLoopAgent implements Agent {
   async dispose(): Promise<void> {
     this.lifetime.abort();
     this.cancel({ kind: "disposed" }, { keepInbox: true });
-    // A tool may end its own agent. The turn that it is part of can't end before the tool does.
-    if (!this.surroundings.ctx.agents.isWithinInitiator(this)) await this.whenIdle();
+    // A tool may end its own agent and wait for this: a cancelled turn doesn't wait for its tools and listeners.
+    await this.whenIdle();
     await this.scope.dispose();
   }
 
-  private isAborted(): boolean {
-    return this.phase.kind !== "idle" && this.phase.abort.signal.aborted;
+  /** Whether the current activity is cut short, and won't look into the inbox again. */
+  private isEnding(): boolean {
+    const { phase } = this;
+    if (phase.kind === "idle") return false;
+    return phase.abort.signal.aborted || (phase.kind === "running" && phase.failed);
   }
 
-  private wake(isAfterAbort: boolean): void {
+  private wakeDriver(wakeAfterAbort: boolean): void {
     if (this.lifetime.signal.aborted) return;
     const { phase } = this;
     if (phase.kind !== "idle") {
       // A driver that runs undisturbed looks into the inbox by itself.
-      if (phase.kind === "maintenance" || isAfterAbort) phase.wakeRequested = true;
+      if (phase.kind === "maintenance" || wakeAfterAbort) phase.wakeRequested = true;
       return;
     }
     const running: Running = {
@@ -159,11 +164,12 @@ export class ReactLoopAgent implements Agent {
       abort: new AbortController(),
       turn: phase.lastTurn,
       steered: false,
+      failed: false,
       wakeRequested: false,
     };
     this.phase = running;
     const { agents } = this.surroundings.ctx;
-    this.activity = Promise.try(() => agents.withInitiator(this, () => this.drive(running))).catch((error: unknown) => {
+    this.activity = Promise.try(() => agents.withInitiator(this, () => this.kick(running))).catch((error: unknown) => {
       // The harness is on its way out. The message waits in the log.
       this.surroundings.ctx.logger.warn(error);
       this.rest(running, running.turn);
@@ -172,15 +178,14 @@ export class ReactLoopAgent implements Agent {
   }
 
   /** Runs turns as long as there is something to answer. */
-  private async drive(phase: Running): Promise<void> {
+  private async kick(phase: Running): Promise<void> {
     // Whoever woke the agent may still have to say something that belongs to the same turn.
     await Promise.resolve();
     try {
-      let reason: TurnEndReason;
       do {
         phase.turn += 1;
-        reason = await runTurn(this.turnOf(phase));
-      } while (this.hasNextTurn(phase, reason));
+        await runTurn(this.turnOf(phase));
+      } while (this.hasNextTurn(phase));
     } catch (error) {
       // The log takes no more events. Whatever the reason, the agent stays usable.
       this.surroundings.ctx.logger.error(error);
@@ -189,9 +194,9 @@ export class ReactLoopAgent implements Agent {
     this.rest(phase, phase.turn);
   }
 
-  private hasNextTurn({ steered }: Running, { kind }: TurnEndReason): boolean {
-    // What waits behind a failed turn would most likely fail as well. It waits for the next wake.
-    if (kind === "error" || kind === "aborted") return false;
+  private hasNextTurn({ steered }: Running): boolean {
+    // What waited behind a cancelled or failed turn isn't thrown after it. It waits for the next wake.
+    if (this.isEnding()) return false;
     return this.inbox.nextTurn.length > 0 || (steered && this.inbox.nextStep.length > 0);
   }
 
@@ -209,6 +214,10 @@ export class ReactLoopAgent implements Agent {
         return this.inbox.claim(isFirstStep);
       },
       isSteered: () => phase.steered && this.inbox.nextStep.length > 0,
+      fail: (error) => {
+        phase.failed = true;
+        this.dispatch.emit("agent/error", { error });
+      },
     };
   }
 
@@ -217,6 +226,6 @@ export class ReactLoopAgent implements Agent {
     this.activity = undefined;
     if (phase.kind === "running") this.dispatch.emit("agent/status", { status: "idle" });
     const isDisposed = abortedCancelCause(phase.abort.signal)?.kind === "disposed";
-    if (phase.wakeRequested && !isDisposed && this.inbox.hasPending) this.wake(false);
+    if (phase.wakeRequested && !isDisposed && this.inbox.hasPending) this.wakeDriver(false);
   }
 }

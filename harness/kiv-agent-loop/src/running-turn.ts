@@ -1,5 +1,5 @@
 import type { Agent, AgentDispatcher, ModelSelection } from "@quorvane-ai/kiv-agent";
-import type { UserMessage } from "@quorvane-ai/kiv-llm";
+import type { LlmError, UserMessage } from "@quorvane-ai/kiv-llm";
 import type { StepPosition } from "@quorvane-ai/kiv-session";
 import type { Context } from "@quorvane-ai/trellon";
 
@@ -16,6 +16,8 @@ export interface Turn {
   claim(isFirstStep: boolean): readonly UserMessage[];
   /** Whether somebody steers the turn further: its next step is wanted even if the model is done. */
   isSteered(): boolean;
+  /** Tells everybody why the turn is about to end. */
+  fail(error: LlmError): void;
 }
 
 /** One step while it runs: a model's answer, and the tool calls that it asks for. */

@@ -6,15 +6,18 @@ import { askModel } from "./ask-model.ts";
 import type { Step, Turn } from "./running-turn.ts";
 import { answerOpenCalls, runToolCalls } from "./tool-calls.ts";
 
-/** Runs one step. Returns why the turn ends with it, or nothing when another step follows. */
-export async function runStep(turn: Turn, number: number): Promise<TurnEndReason | undefined> {
+/** What a step is run for: to answer what somebody has to say, or the results of the step before. */
+export type StepPurpose = "input" | "results";
+
+/** Runs one step. Returns why the turn ends with it, or what the next step is for. */
+export async function runStep(turn: Turn, number: number, purpose: StepPurpose): Promise<TurnEndReason | StepPurpose> {
   const { agent, signal } = turn;
   const { session } = agent;
   signal.throwIfAborted();
   const modelSelection = agent.model.current();
   const decision = await decide(turn, number, modelSelection);
   if (decision.kind === "reject") return { kind: "blocked" };
-  if (number === 1 && decision.messages.length === 0) return { kind: "completed" };
+  if (purpose === "input" && decision.messages.length === 0) return { kind: "completed" };
 
   const position: StepPosition = { turn: turn.number, step: number };
   const { seq } = session.append("step/start", position);
@@ -35,15 +38,15 @@ function decide(turn: Turn, step: number, modelSelection: ModelSelection | undef
   return waitFor(dispatch.waterfall("agent/pre-step", event, enterAll), signal);
 }
 
-async function work(step: Step, entered: readonly UserMessage[]): Promise<TurnEndReason | undefined> {
+async function work(step: Step, entered: readonly UserMessage[]): Promise<TurnEndReason | StepPurpose> {
   const { turn } = step;
   const { content, finish, toolSet } = await askModel(step, entered);
   turn.signal.throwIfAborted();
   // The last call may have been cut short, so none is run.
   if (finish === "max-tokens") return { kind: "max-tokens" };
   const calls = content.filter((block) => block.type === "tool-call");
-  if (calls.length === 0) return turn.isSteered() ? undefined : { kind: "completed" };
+  if (calls.length === 0) return turn.isSteered() ? "input" : { kind: "completed" };
   const { concludesTurn } = await runToolCalls(turn, toolSet, calls);
   turn.signal.throwIfAborted();
-  return concludesTurn ? { kind: "completed" } : undefined;
+  return concludesTurn ? { kind: "completed" } : "results";
 }

@@ -3,50 +3,72 @@ import type { Session, SessionEventDraft, SessionEventOf, StepPosition } from "@
 import type { Briefing } from "./request.ts";
 
 type SystemKind = "system-prompt" | "runtime-context";
+type Told = SessionEventOf<"system/message">;
 
 /**
  * The system messages that bring the conversation up to date. A model that follows such changes gets the new text in
  * mid-conversation, and its provider can go on using what it has cached. For the others the old text is rewritten.
+ *
+ * The first place belongs to the system prompt. An empty message holds it while there is no prompt, or no briefing.
  */
 export function systemMessages(
   session: Session,
   position: StepPosition,
-  { prompt, model }: Pick<Briefing, "prompt" | "model">,
+  briefing: Pick<Briefing, "prompt" | "model"> | undefined,
 ): SessionEventDraft[] {
-  const texts = [
-    ["system-prompt", prompt.system],
-    ["runtime-context", prompt.runtimeContext],
-  ] as const;
-  return texts.flatMap(([kind, text]) => {
-    const told = latestTold(session, kind);
-    if (text === textOf(told)) return [];
-    const content = text === "" ? [] : [{ type: "text", text } as const];
-    const data = { ...position, message: createMessage({ role: "system", content, source: { kind } }) };
-    const isUpdate = model?.systemPromptUpdate === "in-history" && text !== "";
-    if (told === undefined || isUpdate) return { type: "system/message", data, surfaceOp: "append" };
-    const { seq } = told;
-    return { type: "system/message", data, surfaceOp: { startSeq: seq, endSeq: seq }, sourceEventSeqs: [seq] };
-  });
+  const [head] = session.surface.nodes;
+  const placeholder = head === undefined && !briefing?.prompt.system ? [draftOf(position, "system-prompt", "")] : [];
+  if (briefing === undefined) return placeholder;
+
+  const { prompt, model } = briefing;
+  const allTold = toldSoFar(session);
+  const update = (kind: SystemKind, text: string): SessionEventDraft[] => {
+    const told = allTold.filter(({ data }) => data.message.source.kind === kind);
+    const latest = told.at(-1);
+    if (text === textOf(latest)) return [];
+    // With the latest text alone gone, the one before it would count again.
+    if (text === "") return told.filter((old) => textOf(old) !== "").map((old) => draftOf(position, kind, "", old));
+    const isPlaceholder = latest?.seq === head && textOf(latest) === "";
+    const isContinued = model?.systemPromptUpdate === "in-history" && !isPlaceholder;
+    return [draftOf(position, kind, text, isContinued ? undefined : latest)];
+  };
+  return [
+    ...placeholder,
+    ...update("system-prompt", prompt.system),
+    ...update("runtime-context", prompt.runtimeContext),
+  ];
 }
 
 /** The messages for a model that takes system text only at the start: the latest of each kind, then everything else. */
 export function systemFirst(messages: readonly ModelMessage[]): ModelMessage[] {
   const latest = new Map<string, ModelMessage>();
-  for (const message of messages) if (message.role === "system") latest.set(message.source.kind, message);
-  return [...latest.values(), ...messages.filter(({ role }) => role !== "system")];
-}
-
-/** The system text of a kind that the model sees last. */
-function latestTold(session: Session, kind: SystemKind): SessionEventOf<"system/message"> | undefined {
-  const { nodes } = session.surface;
-  for (let index = nodes.length - 1; index >= 0; index -= 1) {
-    const event = session.eventAt(nodes[index] ?? -1);
-    if (event?.type === "system/message" && event.data.message.source.kind === kind) return event;
+  const others: ModelMessage[] = [];
+  for (const message of messages) {
+    if (message.role === "system") latest.set(message.source.kind, message);
+    else others.push(message);
   }
-  return undefined;
+  return [...latest.values()].concat(others);
 }
 
-function textOf(told: SessionEventOf<"system/message"> | undefined): string {
+function draftOf(position: StepPosition, kind: SystemKind, text: string, replaced?: Told): SessionEventDraft {
+  const content = text === "" ? [] : [{ type: "text", text } as const];
+  const data = { ...position, message: createMessage({ role: "system", content, source: { kind } }) };
+  if (replaced === undefined) return { type: "system/message", data, surfaceOp: "append" };
+  const { seq } = replaced;
+  return { type: "system/message", data, surfaceOp: { startSeq: seq, endSeq: seq }, sourceEventSeqs: [seq] };
+}
+
+/** The system messages in the order in which the model sees them. */
+function toldSoFar(session: Session): Told[] {
+  const told: Told[] = [];
+  for (const seq of session.surface.nodes) {
+    const event = session.eventAt(seq);
+    if (event?.type === "system/message") told.push(event);
+  }
+  return told;
+}
+
+function textOf(told: Told | undefined): string {
   const block = told?.data.message.content[0];
   return block?.type === "text" ? block.text : "";
 }

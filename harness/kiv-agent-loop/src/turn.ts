@@ -2,10 +2,10 @@ import { abortedCancelCause } from "@quorvane-ai/kiv-agent";
 import { LlmError, normalizeLlmFailure } from "@quorvane-ai/kiv-llm";
 import type { TurnEndReason } from "@quorvane-ai/kiv-session";
 import type { Turn } from "./running-turn.ts";
-import { runStep } from "./step.ts";
+import { runStep, type StepPurpose } from "./step.ts";
 
 /** Answers the input of one turn. However that goes, the log says how the turn ended. */
-export async function runTurn(turn: Turn): Promise<TurnEndReason> {
+export async function runTurn(turn: Turn): Promise<void> {
   const { session } = turn.agent;
   session.append("turn/start", { turn: turn.number });
   let reason: TurnEndReason;
@@ -15,21 +15,21 @@ export async function runTurn(turn: Turn): Promise<TurnEndReason> {
     reason = reasonOf(error, turn);
   }
   session.append("turn/end", { turn: turn.number, reason });
-  return reason;
 }
 
 async function runSteps(turn: Turn): Promise<TurnEndReason> {
+  let purpose: StepPurpose = "input";
   for (let step = 1; ; step += 1) {
-    const reason = await runStep(turn, step);
-    if (reason !== undefined) return reason;
+    const outcome: TurnEndReason | StepPurpose = await runStep(turn, step, purpose);
+    if (typeof outcome !== "string") return outcome;
+    purpose = outcome;
   }
 }
 
-function reasonOf(error: unknown, { signal, dispatch }: Turn): TurnEndReason {
-  const cause = abortedCancelCause(signal);
+function reasonOf(error: unknown, turn: Turn): TurnEndReason {
+  const cause = abortedCancelCause(turn.signal);
   if (cause !== undefined) return { kind: "aborted", reason: cause };
   const failure = normalizeLlmFailure(error);
-  const told = error instanceof LlmError ? error : new LlmError(failure.message, failure.code, { cause: error });
-  dispatch.emit("agent/error", { error: told });
+  turn.fail(error instanceof LlmError ? error : new LlmError(failure.message, failure.code, { cause: error }));
   return { kind: "error", error: failure };
 }

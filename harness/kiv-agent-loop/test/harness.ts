@@ -88,12 +88,13 @@ export async function startHarness(t: TestContext, parts: HarnessParts = {}): Pr
   };
 }
 
-export function addTool(root: Context, name: string, work: Work): void {
+export function addTool(root: Context, name: string, work: Work, isParallel = false): void {
   root.tools.register(
     defineTool({
       name,
       description: name,
       parameters: {},
+      isConcurrencySafe: () => isParallel,
       output: { schema: { type: "string" }, render: (_, text) => [{ type: "text", text }] },
       execute: async (_, execution) => String(await work(execution)),
     }),

@@ -1,23 +1,28 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { createLaunchEnvironmentSnapshot } from "@quorvane-ai/kiv-launch-environment";
-import { startModelServer } from "@quorvane-ai/kiv-llm-quorvane/test-server";
+import { type ServerAnswer, startModelServer } from "@quorvane-ai/kiv-llm-quorvane/test-server";
 import * as modelApi from "@quorvane-ai/kiv-llm-quorvane-api-key";
 import * as llmRetry from "@quorvane-ai/kiv-llm-retry";
 import { say, startHarness, story } from "./harness.ts";
 
 test("the model API takes every request of a conversation with broken answers, odd calls and a cancellation", async (t) => {
+  const answers: ServerAnswer[] = [
+    { status: 529, type: "overloaded_error", message: "busy" },
+    { reasoning: "Hm", toolCalls: [{ name: "read" }, { name: "read", arguments: '{"pa' }, { name: "unknown" }] },
+    { text: "Let me", end: "cut" },
+    { toolCalls: [{ name: "read", arguments: '{"pa' }], stopReason: "max_tokens" },
+    { text: "As I said", end: "stall" },
+    { text: "Done" },
+  ];
+  const unstored: number[] = [];
   await using server = await startModelServer({
-    answers: [
-      { status: 529, type: "overloaded_error", message: "busy" },
-      { reasoning: "Hm", toolCalls: [{ name: "read" }, { name: "read", arguments: '{"pa' }, { name: "unknown" }] },
-      { text: "Let me", end: "reset" },
-      { toolCalls: [{ name: "read", arguments: '{"pa' }], stopReason: "max_tokens" },
-      { text: "As I said", end: "stall" },
-      { text: "Done" },
-    ],
+    answers: answers.map((answer) => async () => {
+      unstored.push(agent.session.seq - (await storedEvents(agent.id)).length);
+      return answer;
+    }),
   });
-  const { root, createAgent } = await startHarness(t, {
+  const { root, createAgent, storedEvents } = await startHarness(t, {
     tools: { read: () => "contents" },
     prepare: async (ctx) => {
       ctx.provide(
@@ -60,4 +65,5 @@ test("the model API takes every request of a conversation with broken answers, o
       "turn/end completed",
     ],
   );
+  assert.deepEqual(unstored, [0, 0, 0, 0, 0, 0], "each request finds all events before it on disk");
 });

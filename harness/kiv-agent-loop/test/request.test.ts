@@ -52,6 +52,36 @@ for (const [what, systemPromptUpdate, second, surface] of [
   });
 }
 
+test("a system text that is withdrawn doesn't bring back the one before it", async (t) => {
+  const { root, adapter, createAgent } = await startHarness(t, {
+    script: [{ text: "1" }, { text: "2" }, { text: "3" }],
+    model: { systemPromptUpdate: "in-history" },
+  });
+  let weather = "";
+  root.systemPrompt.context({ name: "weather", order: 0, text: () => weather });
+  const agent = await createAgent();
+  for (weather of ["sunny", "rainy", ""]) {
+    agent.followup(say("Hi"));
+    await agent.whenIdle();
+  }
+  assert.doesNotMatch(requestTexts(adapter, 2).join(), /sunny|rainy/);
+});
+
+test("the system prompt heads the conversation, even when the first request could not be built", async (t) => {
+  const { root, adapter, createAgent } = await startHarness(t, {
+    script: [{ text: "Hello" }],
+    model: { systemPromptUpdate: "in-history" },
+  });
+  let prompt = "You are {{nobody}}.";
+  root.systemPrompt.section({ name: "harness:identity", order: 0, text: () => prompt });
+  const agent = await createAgent();
+  for (prompt of [prompt, "You are kind."]) {
+    agent.followup(say("Hi"));
+    await agent.whenIdle();
+  }
+  assert.deepEqual(requestTexts(adapter, 0), ["system: You are kind.", "user: Hi", "user: Hi"]);
+});
+
 test("a model has exactly the wanted tools, whatever it was told before", () => {
   const tool = (name: string, deferLoading?: true): ToolDeclaration => ({
     name,

@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Agent } from "@quorvane-ai/kiv-agent";
-import { SessionId, type SessionSeq } from "@quorvane-ai/kiv-session";
+import { Session, type SessionEventDraft, SessionId, type SessionSeq } from "@quorvane-ai/kiv-session";
+import { JsonlSessionPersistence } from "@quorvane-ai/kiv-session-persistence-jsonl";
 import type { Context } from "@quorvane-ai/trellon";
 import { AgentLoop, CONFIGURED_AGENT_IDENTITIES_KEY } from "../src/index.ts";
 import { route, say, startHarness, story } from "./harness.ts";
@@ -68,7 +69,7 @@ test("a creation that fails or comes too late leaves nothing behind", async (t) 
 });
 
 test("an agent ends with the plugin that made it, even when its own tool ends that plugin", async (t) => {
-  const { root } = await startHarness(t, {
+  const { root, storedEvents, warnings } = await startHarness(t, {
     script: [{ toolCalls: [{ name: "exit" }] }],
     tools: { exit: () => guest.dispose() },
   });
@@ -83,8 +84,69 @@ test("an agent ends with the plugin that made it, even when its own tool ends th
   const disposed = new Promise((settle) => void root.on("agent/disposed", settle));
   root.agents.get(sessionId)?.followup(say("Exit"));
   await disposed;
+  assert.deepEqual((await storedEvents(sessionId)).at(-1)?.data, {
+    turn: 1,
+    reason: { kind: "aborted", reason: { kind: "disposed" } },
+  });
+  assert.deepEqual(warnings, []);
   const log = await root.sessionPersistence.open(sessionId, "write");
   await log.close();
+});
+
+test("a log that opens in the very moment in which its creation is given up is closed again", async (t) => {
+  const { root } = await startHarness(t);
+  const { sessionPersistence } = root;
+  const abort = new AbortController();
+  const handle = await sessionPersistence.create(root.sessions.prepare(sessionId).header);
+  const close = t.mock.method(handle, "close");
+  t.mock.method(JsonlSessionPersistence.prototype, "create", () => {
+    abort.abort("too late");
+    return handle;
+  });
+  await assert.rejects(root.agents.create({ sessionId, signal: abort.signal }), /creation aborted/);
+  await new Promise(setImmediate);
+  assert.equal(close.mock.callCount(), 1);
+});
+
+/** Stores events as a process does that ends after them. */
+async function storeLog(root: Context, drafts: readonly SessionEventDraft[]): Promise<void> {
+  const session = Session.create(sessionId, [], { version: 4, id: sessionId, createdAt: 0, isSeeded: false });
+  session.append([...drafts]);
+  const log = await root.sessionPersistence.create(session.header);
+  await log.append(session.snapshotEvents());
+  await log.close();
+}
+
+test("a compaction that a crash left open between two turns is ended on resume", async (t) => {
+  const { root } = await startHarness(t);
+  await storeLog(root, [{ type: "compaction/start", data: { compactionId: "c", turn: null } }]);
+  const { agent } = await root.agents.resume({ resumeSessionId: sessionId });
+  const end = agent.session.snapshotEvents().at(-1);
+  assert.ok(end?.type === "compaction/end" && end.data.error !== undefined);
+});
+
+test("a session whose inbox can't be rebuilt is not resumed", async (t) => {
+  const { root } = await startHarness(t);
+  await storeLog(root, [{ type: "agent/inbox/spliced", data: { target: "next-turn", start: 3, inserted: [] } }]);
+  await assert.rejects(root.agents.resume({ resumeSessionId: sessionId }), {
+    message: "invalid persisted inbox splice at session seq 0",
+  });
+  await (await root.sessionPersistence.open(sessionId, "write")).close();
+});
+
+test("a plugin that knows only the loop can have an agent made, which ends with it", async (t) => {
+  const { root } = await startHarness(t);
+  const guest = root.plugin({
+    name: "guest",
+    inject: ["agentLoop"],
+    apply: async (ctx: Context) => {
+      await ctx.agentLoop.create(sessionId, route, { cwd: "/work" });
+    },
+  });
+  await guest;
+  assert.equal(root.agents.get(sessionId)?.session.header.cwd, "/work");
+  await guest.dispose();
+  assert.equal(root.agents.get(sessionId), undefined);
 });
 
 test("a session that was interrupted is closed when it is resumed, and its waiting prompts are still there", async (t) => {

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { Agent, PreStepDecision, RequestErrorDecision } from "@quorvane-ai/kiv-agent";
 import { LlmError, type StreamChunk } from "@quorvane-ai/kiv-llm";
 import { type SessionEventOf, SessionId } from "@quorvane-ai/kiv-session";
-import { type Harness, requestTexts, route, say, startHarness, story } from "./harness.ts";
+import { addTool, type Harness, requestTexts, route, say, startHarness, story } from "./harness.ts";
 
 const endsOf = ({ session }: Agent): SessionEventOf<"turn/end">["data"]["reason"][] =>
   session.snapshotEvents().flatMap((event) => (event.type === "turn/end" ? [event.data.reason] : []));
@@ -116,17 +116,66 @@ test("injected context waits for the next step, and wakes nobody", async (t) => 
   assert.deepEqual(userTexts(agent), ["user/message it rains", "user/message Hi"]);
 });
 
-test("a prompt that comes just as a turn ends starts a turn by itself", async (t) => {
-  const harness = await startHarness(t, { script: [{ text: "One" }, { text: "Two" }] });
-  const agent = await harness.createAgent();
-  const stop = harness.root.on("session/event", (_, { type }) => {
-    if (type !== "turn/end") return;
-    void stop();
-    queueMicrotask(() => agent.followup(say("again")));
+/** Calls back so many microtasks after the first turn has ended. */
+function afterFirstTurn({ root }: Harness, microtasks: number, then: () => void): Promise<void> {
+  const ended = new Promise<void>((settle) => {
+    const stop = root.on("session/event", (_, { type }) => {
+      if (type !== "turn/end") return;
+      void stop();
+      settle();
+    });
   });
-  agent.followup(say("once"));
+  return Array.from({ length: microtasks - 1 })
+    .reduce<Promise<void>>((earlier) => earlier.then(() => undefined), ended)
+    .then(then);
+}
+
+test("a prompt that comes just as a turn ends starts a turn by itself, however that turn went", async (t) => {
+  for (const [first, end] of [
+    [{ text: "One" }, "completed"],
+    [new LlmError("wrong key", "AUTH"), "error"],
+  ] as const) {
+    for (const microtasks of [1, 2, 3, 4]) {
+      const harness = await startHarness(t, { script: [first, { text: "Two" }] });
+      const agent = await harness.createAgent();
+      const asked = afterFirstTurn(harness, microtasks, () => agent.followup(say("again")));
+      agent.followup(say("once"));
+      await asked;
+      await agent.whenIdle();
+      assert.deepEqual(
+        endsOf(agent).map(({ kind }) => kind),
+        [end, "completed"],
+        `after ${microtasks} microtasks`,
+      );
+    }
+  }
+});
+
+test("a cancellation between two turns opens no turn just to abort it", async (t) => {
+  const harness = await startHarness(t, { script: [{ text: "One" }] });
+  const agent = await harness.createAgent();
+  const cancelled = afterFirstTurn(harness, 1, () => agent.cancel({ kind: "user" }, { keepInbox: true }));
+  agent.followup(say("first"));
+  agent.followup(say("second"));
+  await cancelled;
   await agent.whenIdle();
-  assert.deepEqual(endsOf(agent), [{ kind: "completed" }, { kind: "completed" }]);
+  assert.deepEqual(endsOf(agent), [{ kind: "completed" }]);
+  assert.equal(agent.inbox.nextTurn.length, 1);
+});
+
+test("a model that is done isn't asked again when nothing is left of the steering", async (t) => {
+  const harness = await startHarness(t, { script: [{ text: "Done" }] });
+  const agent = await harness.createAgent();
+  harness.root.on("agent/pre-step", async ({ step }, next): Promise<PreStepDecision> =>
+    step === 1 ? next() : { kind: "enter", messages: [] },
+  );
+  harness.root.on("agent/assistant-stream", ({ frame }) => {
+    if (frame.type === "start") agent.steer(say("for a listener, not for the model"));
+  });
+  agent.followup(say("Go"));
+  await agent.whenIdle();
+  assert.deepEqual(endsOf(agent), [{ kind: "completed" }]);
+  assert.equal(harness.adapter.requests.length, 1);
 });
 
 test("a prompt opens a turn even if it is taken back before", async (t) => {
@@ -242,6 +291,19 @@ test("every call has a result before the next request, also those that were cut 
     "turn/end aborted",
   ]);
   assert.deepEqual(await resultsOf("So?"), ["turn/end completed"]);
+});
+
+test("calls that can run beside others do, as many as the loop's setting allows", async (t) => {
+  const { root, createAgent } = await startHarness(t, {
+    script: [{ toolCalls: [{ name: "look" }, { name: "look" }, { name: "look" }] }, { text: "Seen" }],
+    loop: { maxParallelToolCalls: 2 },
+  });
+  addTool(root, "look", () => "seen", true);
+  const agent = await createAgent();
+  agent.followup(say("Go"));
+  await agent.whenIdle();
+  const calls = story(agent.session).filter((line) => line.startsWith("tool/"));
+  assert.deepEqual(calls.slice(0, 3), ["tool/call look", "tool/call look", "tool/result seen"]);
 });
 
 test("a hook that never ends can't hold a cancelled turn up, nor speak after it", async (t) => {

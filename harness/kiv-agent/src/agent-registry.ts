@@ -118,21 +118,16 @@ export class AgentRegistry extends Service {
 
   /** Runs an operation on behalf of an agent. Everything that it awaits knows the agent too. */
   withInitiator<Result>(agent: Agent, operation: () => Result): Result {
-    return this.initiators.run(agent, operation);
+    return this.initiators.runWithInitiator(agent, operation);
   }
 
   /** Runs an operation on nobody's behalf, as background work does that an agent only happened to cause. */
   withoutInitiator<Result>(operation: () => Result): Result {
-    return this.initiators.runWithout(operation);
+    return this.initiators.runWithoutInitiator(operation);
   }
 
   currentInitiator(): Agent | undefined {
     return this.initiators.current();
-  }
-
-  /** Whether the caller is part of what runs on behalf of the agent. It can't wait for that to end, then. */
-  isWithinInitiator(agent: Agent): boolean {
-    return this.initiators.isWithin(agent);
   }
 
   turnBoundaryOf(session: Session): TurnBoundary {

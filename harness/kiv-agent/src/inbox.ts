@@ -20,22 +20,23 @@ export interface AgentInbox extends InboxState {
   prepend(target: InboxTarget, message: UserMessage): void;
 }
 
-const EMPTY: InboxState = { nextTurn: [], nextStep: [] };
+interface FoldedInbox extends InboxState {
+  readonly inheritedEventCount: number;
+}
 
-export const inboxProjection: ProjectionDefinition<InboxState> = {
+export const inboxProjection: ProjectionDefinition<FoldedInbox> = {
   key: "agent-inbox",
-  stateVersion: 1,
+  stateVersion: 2,
   stateSchema: { parse: parseInbox },
-  init: () => EMPTY,
+  init: (_, inheritedEventCount) => ({ nextTurn: [], nextStep: [], inheritedEventCount }),
   apply: foldInbox,
 };
 
-function foldInbox(state: InboxState, event: SessionEvent): InboxState {
+function foldInbox(state: FoldedInbox, event: SessionEvent): FoldedInbox {
   // What waited in the session that this one began as is that session's business: here it would run a second time.
-  if (event.type === "session/end-seed") return EMPTY;
-  if (event.type !== "agent/inbox/spliced") return state;
+  if (event.type !== "agent/inbox/spliced" || event.seq < state.inheritedEventCount) return state;
   try {
-    return spliceInbox(state, event.data);
+    return { ...state, ...spliceInbox(state, event.data) };
   } catch (error) {
     throw new Error(`invalid persisted inbox splice at session seq ${event.seq}`, { cause: error });
   }
@@ -61,14 +62,14 @@ function assertUnique(messages: readonly UserMessage[]): void {
   }
 }
 
-function isCount(value: number): boolean {
-  return Number.isSafeInteger(value) && value >= 0;
+function isCount(value: unknown): boolean {
+  return Number.isSafeInteger(value) && Number(value) >= 0;
 }
 
-function parseInbox(value: unknown): InboxState {
-  const { nextTurn, nextStep } = value as Record<keyof InboxState, unknown>;
+function parseInbox(value: unknown): FoldedInbox {
+  const { nextTurn, nextStep, inheritedEventCount } = value as Record<keyof FoldedInbox, unknown>;
   const isQueue = (queue: unknown): boolean =>
     Array.isArray(queue) && queue.every((message) => isMessageOf("user", message));
-  if (!isQueue(nextTurn) || !isQueue(nextStep)) throw new TypeError("stored inbox is malformed");
-  return value as InboxState;
+  if (isQueue(nextTurn) && isQueue(nextStep) && isCount(inheritedEventCount)) return value as FoldedInbox;
+  throw new TypeError("stored inbox is malformed");
 }

@@ -5,7 +5,6 @@ import { isPromiseLike } from "./agent-dispatcher.ts";
 
 /** One operation that runs on behalf of an agent. */
 interface InitiatorRun {
-  readonly agent: Agent;
   readonly parent: InitiatorRun | undefined;
 }
 
@@ -28,14 +27,9 @@ export class Initiators {
     return this.flow.getStore()?.initiator;
   }
 
-  /** Whether the caller is part of what runs on behalf of the agent, however deep. */
-  isWithin(agent: Agent): boolean {
-    return this.lineage().some((run) => run.agent === agent);
-  }
-
-  run<Result>(agent: Agent, operation: () => Result): Result {
+  runWithInitiator<Result>(agent: Agent, operation: () => Result): Result {
     this.assertOpen();
-    const run: InitiatorRun = { agent, parent: this.flow.getStore()?.run };
+    const run: InitiatorRun = { parent: this.flow.getStore()?.run };
     this.active.add(run);
     let result: Result;
     try {
@@ -51,7 +45,7 @@ export class Initiators {
     return result;
   }
 
-  runWithout<Result>(operation: () => Result): Result {
+  runWithoutInitiator<Result>(operation: () => Result): Result {
     this.assertOpen();
     return this.flow.run({ initiator: undefined, run: this.flow.getStore()?.run }, operation);
   }
@@ -68,18 +62,12 @@ export class Initiators {
 
   private async drain(): Promise<void> {
     this.close();
-    for (const run of this.lineage()) this.release(run);
+    for (let run = this.flow.getStore()?.run; run !== undefined; run = run.parent) this.release(run);
     if (this.active.size > 0) {
       this.drained = Promise.withResolvers();
       await this.drained.promise;
     }
     this.flow.disable();
-  }
-
-  private lineage(): InitiatorRun[] {
-    const runs: InitiatorRun[] = [];
-    for (let run = this.flow.getStore()?.run; run !== undefined; run = run.parent) runs.push(run);
-    return runs;
   }
 
   private release(run: InitiatorRun): void {

@@ -51,7 +51,8 @@ test("the inbox is what its splices make of it, and a splice that doesn't fit is
   splice("next-turn", 2, [c], 0);
   splice("next-turn", 0, [], 1);
   splice("next-step", 0, [a]);
-  assert.deepEqual(fold(inboxProjection, session), { nextTurn: [b, c], nextStep: [a] });
+  const { nextTurn, nextStep } = fold(inboxProjection, session);
+  assert.deepEqual({ nextTurn, nextStep }, { nextTurn: [b, c], nextStep: [a] });
 
   for (const [reason, ...input] of [
     ["invalid inbox splice", "next-turn", 2, [], 1],

@@ -74,10 +74,7 @@ test("work knows on whose behalf it runs, through its awaits, until it is told o
   await agents.withInitiator(agent, async () => {
     await new Promise(setImmediate);
     assert.equal(agents.currentInitiator(), agent);
-    agents.withInitiator(child, () => {
-      assert.equal(agents.currentInitiator(), child);
-      assert.ok(agents.isWithinInitiator(agent));
-    });
+    agents.withInitiator(child, () => assert.equal(agents.currentInitiator(), child));
     agents.withoutInitiator(() => assert.equal(agents.currentInitiator(), undefined));
   });
   assert.equal(agents.currentInitiator(), undefined);

@@ -66,8 +66,8 @@ export class LlmRuntime extends RendixRemoteService {
     const owned = new Set<string>();
     let isReleased = false;
     const serve = (next: readonly string[]): void => {
-      this.routes.commit(owned, this.routes.prepare(next, adapter, owned));
-      this.announceRoutes();
+      this.routes.commitRoutes(owned, this.routes.prepareRoutes(next, adapter, owned));
+      this.emitAdaptersUpdated();
     };
 
     const withdraw = this.ctx.effect(() => {
@@ -77,8 +77,8 @@ export class LlmRuntime extends RendixRemoteService {
       serve(providers);
       return () => {
         isReleased = true;
-        this.routes.commit(owned, []);
-        this.announceRoutes();
+        this.routes.commitRoutes(owned, []);
+        this.emitAdaptersUpdated();
       };
     }, "llm.registerAdapter()");
 
@@ -210,7 +210,7 @@ export class LlmRuntime extends RendixRemoteService {
   };
 
   /** The routes have changed already: a listener that fails can neither undo that nor keep it from the others. */
-  private announceRoutes(): void {
+  private emitAdaptersUpdated(): void {
     const warn = (error: unknown): void => {
       this.ctx.logger.warn("a listener of llm/adapters-updated failed: %s", errorChain(error));
     };

@@ -28,7 +28,7 @@ export class RouteTable {
   }
 
   /** Checks a list of routes and changes nothing. `owned` are the routes that the list is to replace. */
-  prepare(providers: readonly string[], adapter: ModelAdapter, owned: ReadonlySet<string>): RouteRegistration[] {
+  prepareRoutes(providers: readonly string[], adapter: ModelAdapter, owned: ReadonlySet<string>): RouteRegistration[] {
     return providers.map((provider, position) => {
       if (provider === "") throw new LlmError("adapter provider names must be non-empty", "INVALID_ADAPTER");
       const isTaken = this.routes.has(provider) && !owned.has(provider);
@@ -46,7 +46,7 @@ export class RouteTable {
   }
 
   /** Puts the registrations in the place of the owned routes, in one step. */
-  commit(owned: Set<string>, registrations: readonly RouteRegistration[]): void {
+  commitRoutes(owned: Set<string>, registrations: readonly RouteRegistration[]): void {
     for (const provider of owned) this.routes.delete(provider);
     owned.clear();
     for (const registration of registrations) {
