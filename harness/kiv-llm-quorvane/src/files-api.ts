@@ -1,9 +1,9 @@
 import { LlmError } from "@quorvane-ai/kiv-llm";
-import type { JsonValue } from "@quorvane-ai/kiv-util-values";
 import { attributionHeaders } from "./app-identity.ts";
 import type { QuorvaneConnection } from "./connection.ts";
 import { credentialHeaders } from "./credential.ts";
 import { parseFileObject, type ParsedFile, responseJson } from "./file-object.ts";
+import { providerRejectedFileId } from "./file-rejection.ts";
 import { isRecord } from "./json-record.ts";
 import { API_VERSION } from "./messages-request.ts";
 import { providerErrorDetail } from "./provider-error.ts";
@@ -36,10 +36,9 @@ export async function uploadFile(
 ): Promise<ParsedFile> {
   const body = new FormData();
   body.set("file", file);
-  return parseFileObject(
-    await call(connection, "", "upload a file", { method: "POST", body, signal }),
-    "upload a file",
-  );
+  const operation = "upload a file";
+  const response = await call(connection, "", operation, { method: "POST", body, signal });
+  return parseFileObject(await responseJson(response, operation), operation);
 }
 
 export async function listFiles(
@@ -50,7 +49,7 @@ export async function listFiles(
 ): Promise<FileListPage> {
   const operation = "list files";
   const query = new URLSearchParams({ limit: String(limit), ...(after !== undefined && { after }) });
-  const page = await call(connection, `?${query.toString()}`, operation, { signal });
+  const page = await responseJson(await call(connection, `?${query.toString()}`, operation, { signal }), operation);
   if (!isRecord(page) || !Array.isArray(page.data)) {
     throw new LlmError(`Quorvane Files API answered no list of files to ${operation}.`, "INVALID_RESPONSE");
   }
@@ -68,9 +67,15 @@ export async function deleteFile(
   signal: AbortSignal | undefined,
 ): Promise<void> {
   try {
-    await call(connection, `/${encodeURIComponent(id)}`, "delete a file", { method: "DELETE", signal });
+    const response = await call(connection, `/${encodeURIComponent(id)}`, "delete a file", {
+      method: "DELETE",
+      signal,
+    });
+    await response.body?.cancel();
   } catch (error) {
-    if (!(error instanceof QuorvaneFilesError && error.status === 404)) throw error;
+    const isGone =
+      error instanceof QuorvaneFilesError && (error.status === 404 || providerRejectedFileId(error.detail));
+    if (!isGone) throw error;
   }
 }
 
@@ -79,7 +84,7 @@ async function call(
   path: string,
   operation: string,
   init: { method?: string; body?: FormData; signal: AbortSignal | undefined },
-): Promise<JsonValue> {
+): Promise<Response> {
   const { signal, ...request } = init;
   const response = await fetch(`${connection.baseURL}/files${path}`, {
     ...request,
@@ -88,7 +93,7 @@ async function call(
     // A redirect would carry the credential to another site.
     redirect: "error",
   });
-  if (response.ok) return responseJson(response, operation);
+  if (response.ok) return response;
   const detail = await responseJson(response, operation).then(providerErrorDetail, () => "");
   throw new QuorvaneFilesError(operation, response.status, detail);
 }

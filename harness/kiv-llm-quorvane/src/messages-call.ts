@@ -2,7 +2,12 @@ import { type CallOptions, LlmError, type StreamChunk } from "@quorvane-ai/kiv-l
 import { answerChunks } from "./answer-chunks.ts";
 import { type BuiltRequest, buildRequest, type CallServices, FILE_EXPIRY } from "./built-request.ts";
 import type { QuorvaneConnection } from "./connection.ts";
-import { detailNamesFileId, normalizedImageDiagnostic, providerRejectedFileId } from "./file-rejection.ts";
+import {
+  detailNamesFileId,
+  normalizedImageDiagnostic,
+  providerRejectedFileId,
+  type SentFile,
+} from "./file-rejection.ts";
 import { sendMessages } from "./messages-request.ts";
 import { ProviderRefusal } from "./provider-error.ts";
 
@@ -22,7 +27,10 @@ export async function* messagesCall(
   yield* answerChunks(body, options.model, activity);
 }
 
-/** The answer's stream. When the provider has lost a file of the request, the file is uploaded again, once. */
+/**
+ * The answer's stream. Each file of the request that the provider has lost is uploaded again, once. It may name them one
+ * at a time.
+ */
 async function accepted(
   options: CallOptions,
   connection: QuorvaneConnection,
@@ -30,7 +38,8 @@ async function accepted(
   signal: AbortSignal,
   activity: () => void,
 ): Promise<ReadableStream<Uint8Array>> {
-  for (let isRetry = false; ; isRetry = true) {
+  const replaced = new Set<string>();
+  for (;;) {
     const request = await buildRequest(options, connection, services, signal, activity);
     try {
       const body = await sendMessages(connection, request.payload, signal);
@@ -38,23 +47,21 @@ async function accepted(
       return body;
     } catch (error) {
       if (!(error instanceof ProviderRefusal) || request.files.length === 0) throw error;
-      if (isRetry || !providerRejectedFileId(error.detail)) throw withImageDiagnostic(error, request);
-      await releaseLost(request, error.detail, connection, services, signal);
+      const lost = lostFiles(request, error.detail).filter(({ version }) => !replaced.has(version.variantId));
+      if (lost.length === 0) throw withImageDiagnostic(error, request);
+      for (const { fileId, version } of lost) {
+        replaced.add(version.variantId);
+        await services.files.release(version, connection, FILE_EXPIRY, signal, fileId);
+      }
     }
   }
 }
 
-async function releaseLost(
-  { files }: BuiltRequest,
-  detail: string,
-  connection: QuorvaneConnection,
-  services: CallServices,
-  signal: AbortSignal,
-): Promise<void> {
+/** When a provider misses a file and doesn't say which, it may be any of them. */
+function lostFiles({ files }: BuiltRequest, detail: string): readonly SentFile[] {
+  if (!providerRejectedFileId(detail)) return [];
   const named = files.filter(({ fileId }) => detailNamesFileId(detail, fileId));
-  for (const { fileId, version } of named.length > 0 ? named : files) {
-    await services.files.release(version, connection, FILE_EXPIRY, signal, fileId);
-  }
+  return named.length > 0 ? named : files;
 }
 
 function withImageDiagnostic(refusal: ProviderRefusal, { files }: BuiltRequest): LlmError {

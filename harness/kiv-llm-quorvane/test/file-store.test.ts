@@ -83,6 +83,26 @@ test("a released file is forgotten, also when the provider doesn't have it any m
   assert.ok(server.files.has("file_2"));
 });
 
+test("a file counts as deleted however the provider says that it is gone, and stays known otherwise", async (t) => {
+  const { connection, newStore } = await fixture(t);
+  const store = newStore();
+  const refusal = (status: number, message: string): Response => Response.json({ error: { message } }, { status });
+  const cases: [answer: Response, isGone: boolean][] = [
+    [new Response(null, { status: 204 }), true],
+    [refusal(400, "File not found"), true],
+    [refusal(403, "This file was not created under your account"), true],
+    [refusal(500, "try later"), false],
+  ];
+  for (const [answer, isGone] of cases) {
+    const id = await store.resolve(image("a"), connection, expiry);
+    const fetch = t.mock.method(globalThis, "fetch", async () => answer);
+    const isReleased = await store.release(image("a"), connection, expiry).catch(() => false);
+    fetch.mock.restore();
+    const isReplaced = (await store.resolve(image("a"), connection, expiry)) !== id;
+    assert.deepEqual([isReleased, isReplaced], [isGone, isGone], `HTTP ${answer.status}`);
+  }
+});
+
 test("a full storage gives up the oldest files of the harness, and no others", async (t) => {
   const { server, connection, newStore } = await fixture(t);
   const store = newStore();

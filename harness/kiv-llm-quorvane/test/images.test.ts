@@ -67,6 +67,20 @@ test("an image is uploaded once for all requests, and again when the provider ha
   assert.deepEqual([...server.files.keys()], ["file_2"]);
 });
 
+test("a provider that has lost many files, and names one at a time, gets each of them again, once", async (t) => {
+  const { root, server, images } = await withImages(t, ["red", "green", "blue"]);
+  const options = { ...route, messages: [shows(...images)] };
+  assert.equal(await failureOf(root.llm.stream(options)), "stop");
+  server.files.clear();
+  assert.equal(await failureOf(root.llm.stream(options)), "stop");
+  assert.deepEqual([...server.files.keys()], ["file_4", "file_5", "file_6"]);
+
+  const neverThere = { status: 400, message: "a file has expired" };
+  server.answers.push(neverThere, neverThere);
+  assert.equal(await failureOf(root.llm.stream(options)), "INVALID_REQUEST");
+  assert.deepEqual([...server.files.keys()], ["file_7", "file_8", "file_9"]);
+});
+
 test("the model is told where it can read an uploaded file", async (t) => {
   const { root, server } = await withImages(t, []);
   const attachment = await root.attachments.saveFileStream({ data: [Buffer.from("Buy milk")], name: "list.txt" });

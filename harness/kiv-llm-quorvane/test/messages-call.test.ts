@@ -1,10 +1,14 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { test } from "node:test";
 import { ReasoningEffortId, ToolCallId } from "@quorvane-ai/kiv-brand";
 import { BlockAssembler, createMessage, type ModelMessage, type StreamChunk } from "@quorvane-ai/kiv-llm";
 import { parseSse } from "../src/event-stream.ts";
-import { startModelServer } from "../src/test-server/index.ts";
-import type { ServerAnswer } from "../src/test-server/index.ts";
+import { uploadFile } from "../src/files-api.ts";
+import { credentialHeaders, requestModelListing } from "../src/index.ts";
+import { type ServerAnswer, startModelServer } from "../src/test-server/index.ts";
 import { connectLlm, failureOf, finishOf, route, says } from "./connected-llm.ts";
 
 const weather = { name: "weather", description: "Tells the weather.", parameters: { type: "object" } };
@@ -183,11 +187,21 @@ test("the connection ends when the caller leaves or aborts", async (t) => {
   assert.equal(await request.answered, false);
 });
 
-test("a redirect never gets to see the key", async (t) => {
+test("a redirect never gets to see the key, whether of a call, an upload or the listing", async (t) => {
   await using elsewhere = await startModelServer();
-  const { root } = await connectLlm(t, { answers: [{ redirect: `${elsewhere.baseURL}/messages` }] });
+  const { root, connection } = await connectLlm(t, { answers: [{ redirect: `${elsewhere.baseURL}/messages` }] });
   assert.equal(await failureOf(root.llm.stream({ ...route, messages: [says("Hi")] })), "TRANSPORT");
-  assert.deepEqual(elsewhere.requests, []);
+
+  await using detour = createServer((request, response) => {
+    response.writeHead(307, { location: `${elsewhere.baseURL}${request.url}`, connection: "close" }).end();
+  }).listen(0, "127.0.0.1");
+  await once(detour, "listening");
+  const baseURL = `http://127.0.0.1:${(detour.address() as AddressInfo).port}`;
+  await assert.rejects(uploadFile({ ...connection, baseURL }, new File(["x"], "x.png"), undefined));
+  await assert.rejects(requestModelListing(`${baseURL}/models`, credentialHeaders(connection.credential), t.signal), {
+    message: `could not reach ${baseURL}/models`,
+  });
+  assert.deepEqual([...elsewhere.requests, ...elsewhere.otherRequests], []);
 });
 
 test("a conversation is brought into the order that the API wants", async (t) => {
