@@ -1,6 +1,11 @@
 import type { AgentFactory, CreateAgentOptions } from "@quorvane-ai/kiv-agent";
 import { HarnessError } from "@quorvane-ai/kiv-error";
-import type { Session, SessionWriteHandle } from "@quorvane-ai/kiv-session";
+import {
+  type Session,
+  type SessionEvent,
+  SessionPersistenceCorruptionError,
+  type SessionWriteHandle,
+} from "@quorvane-ai/kiv-session";
 import type { Context } from "@quorvane-ai/trellon";
 import { raceAbort, raceAbortCall } from "./abortable.ts";
 import { interruptionClosers } from "./interrupted-log.ts";
@@ -31,10 +36,8 @@ export function createAgentFactory(surroundings: LoopSurroundings): AgentFactory
       }
       const handle = await raceAbortCall(() => persistence.open(id, "write", { signal }), signal, id, closeHandle);
       try {
-        const { header, inheritedEventCount } = handle;
         const { events: stored } = await raceAbort(handle.read(0, undefined, { signal }), signal, id);
-        const events = [...stored, ...interruptionClosers(stored, inheritedEventCount)];
-        const session = ctx.sessions.prepare(id, { header, events, inheritedEventCount });
+        const session = restoredSession(ctx, handle, stored);
         const log = { handle, storedCount: stored.length };
         return await publishAgent(surroundings, { ...options, signal, session, log, owner, source: "resume" });
       } catch (error) {
@@ -49,6 +52,19 @@ function preparedSession(ctx: Context, options: CreateAgentOptions): Session {
   if ("session" in options) return options.session;
   const { sessionId, meta } = options;
   return ctx.sessions.prepare(sessionId, meta === undefined ? {} : { meta });
+}
+
+/** Stored events are checked one by one. Whether they fit together shows only here. */
+function restoredSession(ctx: Context, handle: SessionWriteHandle, stored: readonly SessionEvent[]): Session {
+  const { id, header, inheritedEventCount } = handle;
+  try {
+    const events = [...stored, ...interruptionClosers(stored, inheritedEventCount)];
+    return ctx.sessions.prepare(id, { header, events, inheritedEventCount });
+  } catch (cause) {
+    throw new SessionPersistenceCorruptionError(`stored session "${id}" failed validation: ${String(cause)}`, {
+      cause,
+    });
+  }
 }
 
 /** Takes ownership of the log that a new session is going to have. None where sessions live in memory only. */

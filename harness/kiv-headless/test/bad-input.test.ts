@@ -58,13 +58,20 @@ test("a session that can't be read is reported and stays as it is", async (t) =>
   const machine = await Machine.create(t, server.environment);
   const sessionId = sessionIdIn((await machine.run("headless", "Hi")).stderr);
   const [path = ""] = globSync(join(machine.home, "sessions", "*", sessionId, "v4.jsonl"));
-  const broken = (await readFile(path, "utf8")).replace('"seq":3', '"seq":x');
-  await writeFile(path, broken);
-
-  const { status, stdout } = await machine.run("headless", "--json", "--session", sessionId, "Again");
-  const outcome = JSON.parse(stdout) as { sessionId: string; error: { message: string; code: string } };
-  assert.deepEqual([status, outcome.sessionId, outcome.error.code], [1, sessionId, "SESSION_CORRUPT"]);
-  assert.ok(outcome.error.message.includes(path));
-  assert.equal(await readFile(path, "utf8"), broken);
+  const sound = await readFile(path, "utf8");
+  const seq = (await machine.eventsOf(sessionId)).length;
+  const stray = { seq, time: 1, type: "image/offload", data: { targets: [{ seq: 0, imageIndexes: [0] }] } };
+  const cases: [broken: string, named: string][] = [
+    [sound.replace('"seq":3', '"seq":x'), path],
+    [`${sound}${JSON.stringify(stray)}\n`, "image/offload: seq 0"],
+  ];
+  for (const [broken, named] of cases) {
+    await writeFile(path, broken);
+    const { status, stdout } = await machine.run("headless", "--json", "--session", sessionId, "Again");
+    const outcome = JSON.parse(stdout) as { sessionId: string; error: { message: string; code: string } };
+    assert.deepEqual([status, outcome.sessionId, outcome.error.code], [1, sessionId, "SESSION_CORRUPT"]);
+    assert.ok(outcome.error.message.includes(named), outcome.error.message);
+    assert.equal(await readFile(path, "utf8"), broken);
+  }
   assert.equal(server.requests.length, 1);
 });

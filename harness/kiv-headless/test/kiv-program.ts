@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import type { TestContext } from "node:test";
 import type { SessionEvent } from "@quorvane-ai/kiv-session";
+import { sessionFormatCatalog } from "@quorvane-ai/kiv-session-format-catalog";
 
 const PROGRAM = join(import.meta.dirname, "../../../kiv");
 /** What a start says on a machine that is busy with other things. */
@@ -76,11 +77,15 @@ export class Machine {
     return this.start(...args).ending;
   }
 
-  /** The log of a session as it is on the disk. Fails for a torn line. */
+  /** The log of a session as it is on the disk. Fails for a torn line, and for events that don't hang together. */
   async eventsOf(sessionId: string): Promise<SessionEvent[]> {
     const [path = ""] = globSync(join(this.home, "sessions", "*", sessionId, "v4.jsonl"));
     const lines = (await readFile(path, "utf8")).trimEnd().split("\n");
-    return lines.slice(1).map((line) => JSON.parse(line) as SessionEvent);
+    const [header, ...rows] = lines.map((line) => JSON.parse(line) as unknown);
+    const restore = sessionFormatCatalog.createRestore(header, { validation: "full" });
+    for (const row of rows) restore.decodeRow(row);
+    restore.finish();
+    return rows as SessionEvent[];
   }
 }
 
