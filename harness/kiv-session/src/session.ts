@@ -130,10 +130,13 @@ export class Session {
 
   /** All that the model sees. */
   messages(): ModelMessage[] {
-    return this.surface.nodes.flatMap((seq) => {
+    const messages: ModelMessage[] = [];
+    for (const seq of this.surface.nodes) {
       const event = this.log[seq];
-      return (event && this.deriveEventMessage(event)) ?? [];
-    });
+      const message = event && this.deriveEventMessage(event);
+      if (message) messages.push(message);
+    }
+    return messages;
   }
 
   /** The header of the latest requests. */
