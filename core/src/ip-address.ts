@@ -26,6 +26,11 @@ export function ipv6Hextets(text: string): number[] | undefined {
     : undefined;
 }
 
+/** The IPv4 address behind "::ffff:", in any spelling. */
+export function mappedIpv4(groups: readonly number[]): number[] | undefined {
+  return groups[0] === 0 && groups[5] === 0xffff ? embeddedIpv4(groups) : undefined;
+}
+
 /** The IPv4 address that an IPv6 address stands for, in any of the forms that lead to one. */
 export function embeddedIpv4(groups: readonly number[]): number[] | undefined {
   const [first, second, third = 0, , , sixth, seventh = 0, eighth = 0] = groups;

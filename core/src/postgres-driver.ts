@@ -4,6 +4,7 @@ import { SqlDriverError } from "./sql-error.ts";
 import { rewritePlaceholders, splitStatements } from "./sql-text.ts";
 import { translateSql } from "./sql-translation.ts";
 import { assertOutsideTransaction, runInTransaction } from "./transaction-scope.ts";
+import { hasBrokenLogin } from "./url-login.ts";
 
 export interface PostgresDriverOptions {
   url: string;
@@ -33,11 +34,14 @@ const CREATED_MEANWHILE = ["42P06", "42P07", "42710", UNIQUE_VIOLATION];
 /** Connects, and gives the driver once the server has answered. */
 export async function openPostgresDriver(options: PostgresDriverOptions): Promise<PostgresDriver> {
   const { url, schema } = options;
+  if (hasBrokenLogin(url)) {
+    throw new SqlDriverError('illegal postgres url: percent-encode "/", "?" and "#" in its password', "invalid_input");
+  }
   const { default: connect } = await import("postgres");
   if (schema !== undefined) {
     if (!SCHEMA_NAME.test(schema)) throw new SqlDriverError(`illegal postgres schema name: ${schema}`, "invalid_input");
     const setup = connect(url, { ...baseOptions(options), max: 1 });
-    await answerOf(setup, `CREATE SCHEMA IF NOT EXISTS ${schema}`);
+    await answerOf(setup, `CREATE SCHEMA IF NOT EXISTS "${schema}"`);
     await abandon(setup);
   }
   const connection = schema === undefined ? {} : { connection: { search_path: schema } };

@@ -1,4 +1,4 @@
-import { embeddedIpv4, ipv4Numbers, ipv6Hextets } from "./ip-address.ts";
+import { embeddedIpv4, ipv4Numbers, ipv6Hextets, mappedIpv4 } from "./ip-address.ts";
 
 /** True for every address that isn't on the public internet, and for what is no address at all. */
 export function isPrivateAddress(ip: string): boolean {
@@ -14,7 +14,7 @@ export function isPrivateAddress(ip: string): boolean {
 export function isFakeIpAddress(ip: string): boolean {
   const text = ip.trim();
   const groups = ipv6Hextets(text);
-  const [a, b] = ipv4Numbers(text) ?? (groups && embeddedIpv4(groups)) ?? [];
+  const [a, b] = ipv4Numbers(text) ?? (groups && mappedIpv4(groups)) ?? [];
   return (a === 198 && (b === 18 || b === 19)) || (groups !== undefined && isFakeIpv6(groups));
 }
 

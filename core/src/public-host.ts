@@ -67,10 +67,11 @@ export function isLocalOrInternalHostname(host: string): boolean {
 }
 
 function normalised(host: string): string {
+  // Without the look-behind, a long run of dots in a link takes minutes.
   return host
     .replace(/^\[|\]$/g, "")
     .toLowerCase()
-    .replace(/\.+$/, "");
+    .replace(/(?<!\.)\.+$/, "");
 }
 
 function isIpAddress(name: string): boolean {

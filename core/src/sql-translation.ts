@@ -36,11 +36,16 @@ export function translateSql(text: string, dialect: SqlDialect): string {
 }
 
 export function translateStatement(text: string): string {
-  const rules = changesSchema(text) ? [...SCHEMA, ...EVERYWHERE] : EVERYWHERE;
+  const rules = dialectRules(text);
   return rewriteCode(applied(TIME_OF_NOW, text), (code) => applied(rules, code));
 }
 
-function applied(rules: Rule[], text: string): string {
+/** What the code of a statement goes through on its way to PostgreSQL, in order. */
+export function dialectRules(text: string): readonly Rule[] {
+  return changesSchema(text) ? [...SCHEMA, ...EVERYWHERE] : EVERYWHERE;
+}
+
+function applied(rules: readonly Rule[], text: string): string {
   return rules.reduce((result, [pattern, replacement]) => result.replace(pattern, replacement), text);
 }
 

@@ -13,6 +13,8 @@ export interface SqliteDriverOptions {
 }
 
 const BUSY_TIMEOUT_MS = 5_000;
+const BUSY_PAUSE_MS = 10;
+const SQLITE_BUSY = 5;
 
 export function openSqliteDriver(options: SqliteDriverOptions): SqliteDriver {
   try {
@@ -28,14 +30,27 @@ function openSqliteConnection({ path, fullSync = false }: SqliteDriverOptions): 
   if (path !== ":memory:" && !existsSync(path)) closeSync(openSync(path, "a", 0o600));
   const connection = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
   try {
+    useWriteAheadLog(connection);
     connection.exec(`
-      PRAGMA journal_mode = WAL;
       PRAGMA synchronous = ${fullSync ? "FULL" : "NORMAL"};
       PRAGMA secure_delete = ON;`);
     return connection;
   } catch (error) {
     connection.close();
     throw error;
+  }
+}
+
+/** Of two processes that switch a new file over at once, SQLite refuses one without waiting out the busy time-out. */
+function useWriteAheadLog(connection: DatabaseSync): void {
+  const deadline = performance.now() + BUSY_TIMEOUT_MS;
+  for (;;) {
+    try {
+      return connection.exec("PRAGMA journal_mode = WAL");
+    } catch (error) {
+      if ((error as { errcode?: number }).errcode !== SQLITE_BUSY || performance.now() > deadline) throw error;
+    }
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, BUSY_PAUSE_MS);
   }
 }
 

@@ -3,6 +3,7 @@ import { openPostgresDriver, type PostgresDriverOptions } from "./postgres-drive
 import type { SqlDialect, SqlDriver } from "./sql-driver.ts";
 import { SqlDriverError } from "./sql-error.ts";
 import { openSqliteDriver } from "./sqlite-driver.ts";
+import { hasBrokenLogin } from "./url-login.ts";
 
 export interface DriverOptions extends Pick<PostgresDriverOptions, "url" | "schema" | "max" | "ssl"> {
   fullSync?: boolean;
@@ -25,7 +26,7 @@ export async function openDriver({ url, fullSync, ...postgresOptions }: DriverOp
 export function describeUrl(url: string): { dialect: SqlDialect; display: string } {
   const dialect = dialectOf(url);
   if (dialect === "sqlite") return { dialect, display: sqlitePathOf(url) };
-  if (!URL.canParse(url)) return { dialect, display: "postgres" };
+  if (!URL.canParse(url) || hasBrokenLogin(url)) return { dialect, display: "postgres" };
   const { hostname, port, pathname } = new URL(url);
   return { dialect, display: `${hostname}:${port || "5432"}/${pathname.slice(1)}` };
 }

@@ -193,11 +193,8 @@ test("PostgreSQL that can't be used says why", async () => {
   const cases: [options: Parameters<typeof openPostgresDriver>[0], message: RegExp, code: string][] = [
     [{ url, schema: "Upper" }, /^illegal postgres schema name: Upper$/, "invalid_input"],
     [{ url, schema: "x".repeat(64) }, /^illegal postgres schema name/, "invalid_input"],
-    [
-      { url: url.replace("/postgres", "/nowhere").replace(/\/postgres$/, "/nowhere") },
-      /^cannot reach postgres: ./,
-      "backend_error",
-    ],
+    [{ url: url.replace("postgres@", "postgres:hush/x@") }, /^illegal postgres url: (?!.*hush)/, "invalid_input"],
+    [{ url: url.replace(/postgres$/, "nowhere") }, /^cannot reach postgres: .*"nowhere"/, "backend_error"],
     [
       { url: `postgres://127.0.0.1:${await freePort()}/x`, schema: "house" },
       /^cannot reach postgres: ./,
@@ -212,6 +209,9 @@ test("PostgreSQL that can't be used says why", async () => {
       return true;
     });
   }
-  const longest = await openPostgresDriver({ url, schema: "x".repeat(63) });
-  await Promise.all([longest.close(), longest.close()]);
+  for (const schema of ["x".repeat(63), "user"]) {
+    const driver = await openPostgresDriver({ url, schema });
+    assert.equal((await driver.prepare("SELECT current_schema() AS name").get())?.name, schema);
+    await Promise.all([driver.close(), driver.close()]);
+  }
 });

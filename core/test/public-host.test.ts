@@ -8,6 +8,7 @@ import {
   clearDohCache,
   createPublicConnector,
   dohLookup,
+  FAKE_IP_BLOCKED_NOTE,
   isFakeIpAddress,
   isLocalOrInternalHostname,
   isPrivateAddress,
@@ -55,7 +56,8 @@ test("addresses are judged by what they are, in every spelling", () => {
   );
   assert.deepEqual(outer.filter(isPrivateAddress), []);
   const invented = ["198.18.0.1", " 198.19.255.255 ", "::FFFF:198.18.0.1", "::ffff:c612:1", "2001:2::1"];
-  assert.deepEqual([...invented, "198.20.0.1", "2001:2:1::1", "x"].filter(isFakeIpAddress), invented);
+  const others = ["198.20.0.1", "2001:2:1::1", "2002:c612:1::", "x"];
+  assert.deepEqual([...invented, ...others].filter(isFakeIpAddress), invented);
 });
 
 test("names that belong to a network are local", () => {
@@ -71,6 +73,12 @@ test("names that belong to a network are local", () => {
     "instance-data",
   ];
   assert.deepEqual([...local, "a.example", "lan.example", "8.8.8.8", "[::1]"].filter(isLocalOrInternalHostname), local);
+});
+
+test("a name full of dots is judged at once", () => {
+  const start = performance.now();
+  assert.equal(isLocalOrInternalHostname(`a${".".repeat(200_000)}lan`), true);
+  assert.ok(performance.now() - start < 2_000);
 });
 
 test("a host is public when every address of it is", async () => {
@@ -98,6 +106,12 @@ test("a host is public when every address of it is", async () => {
     });
     const outcome = verdict.ok ? { ok: true, fakeIp: verdict.fakeIp } : verdict.why;
     assert.deepEqual(outcome, expected, `${host} at ${addresses?.join()}`);
+  }
+});
+
+test("what only the system's resolver takes for an address of this machine is refused", async () => {
+  for (const host of ["127.1", "0x7f.0.0.1", "2130706433", "0"]) {
+    assert.equal((await checkPublicHost(host)).ok, false, host);
   }
 });
 
@@ -156,6 +170,11 @@ test("a connection is judged by the address it leads to", async () => {
       return true;
     });
   }
+  const unconfirmed = { lookup: async () => ["198.18.0.5"], realLookup: async () => undefined };
+  await assert.rejects(
+    read("a.example", unconfirmed),
+    ({ cause }: Error) => (cause as Error).message === FAKE_IP_BLOCKED_NOTE,
+  );
   assert.equal(visits, 0);
   assert.equal(await read("a.example", { lookup, isPrivate: () => false }), "inside");
   assert.equal(await read("127.0.0.1", { isPrivate: () => false }), "inside");

@@ -1,9 +1,11 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, test } from "node:test";
+import { Worker } from "node:worker_threads";
 import {
   openStore,
   RECORDS_SEALED_SPECS,
@@ -79,6 +81,23 @@ test("records are filtered, and keep their first place when they are stored agai
   assert.deepEqual(ids({}), ["c", "a", "b"]);
   store.close();
   assert.equal(statSync(dbPath).mode & 0o777, 0o600);
+});
+
+test("a new file that somebody else is setting up is waited for", async () => {
+  const other = new Worker(
+    `const { parentPort, workerData } = require("node:worker_threads");
+     const db = new (require("node:sqlite").DatabaseSync)(workerData);
+     db.exec("BEGIN IMMEDIATE");
+     parentPort.postMessage("locked");
+     setTimeout(() => db.close(), 200);`,
+    { eval: true, workerData: dbPath, execArgv: [] },
+  );
+  const ended = once(other, "exit");
+  await once(other, "message");
+  const { store } = openCards();
+  assert.equal(store.prepare("PRAGMA journal_mode").get()?.journal_mode, "wal");
+  store.close();
+  await ended;
 });
 
 test("a file that was plain has no word of it left once it is opened with a key", () => {

@@ -18,11 +18,11 @@ export interface Grant {
 
 /** Whoever reads or writes, by the assignment that they act for. */
 export interface Actor {
-  assignment_id: string;
-  person_id: string;
-  workspace_id: string;
-  ranges: readonly RangeRef[];
-  grants: readonly Grant[];
+  readonly assignment_id: string;
+  readonly person_id: string;
+  readonly workspace_id: string;
+  readonly ranges: readonly RangeRef[];
+  readonly grants: readonly Grant[];
 }
 
 /** What of a record decides who may see it. */

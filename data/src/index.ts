@@ -22,6 +22,7 @@ export {
 export * from "./data-error.ts";
 export * from "./data-key.ts";
 export { decryptValue, encryptValue, ERASED, type EncryptedValue } from "./encrypted-value.ts";
+export * from "./policy-gate.ts";
 export type { RecordChanges } from "./record-changes.ts";
 export * from "./sensitivity.ts";
 export * from "./sql-data-store.ts";

@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { SqliteDriver, type Clock, type SqlDriver, type SqlStatement } from "@plenvaro/core";
+import type { Clock, SqlDriver, SqlStatement } from "@plenvaro/core";
 import { accessCondition } from "./access-condition.ts";
 import { fieldCeiling, grantsFor, READ_OPS, WRITE_OPS, type Actor, type Grant } from "./access.ts";
 import { collectionDdl, defineCollection, type Collection, type CollectionDefinition } from "./collection.ts";
 import { DataError } from "./data-error.ts";
 import { DATA_KEY_ENV, parseDataKey } from "./data-key.ts";
+import { PolicyGate } from "./policy-gate.ts";
 import { checkedChanges, type RecordChanges } from "./record-changes.ts";
 import { SqlSubjectKeyring } from "./sql-subject-keyring.ts";
 import { fieldsToStore, readFields } from "./stored-fields.ts";
@@ -17,7 +18,7 @@ import {
   type StoredRow,
 } from "./stored-row.ts";
 import type { Tombstone } from "./subject-keys.ts";
-import { SubjectKeyring, type Keyring } from "./subject-keyring.ts";
+import type { Keyring } from "./subject-keyring.ts";
 
 export interface SqlDataStoreOptions {
   driver: SqlDriver;
@@ -43,6 +44,7 @@ export class SqlDataStore {
   readonly keyring: Keyring;
   private readonly driver: SqlDriver;
   private readonly clock: Clock;
+  private readonly gate = new PolicyGate();
   private readonly collections = new Map<string, Collection>();
   private readonly statements = new Map<string, SqlStatement<StoredRow>>();
 
@@ -65,6 +67,7 @@ export class SqlDataStore {
   /** Nothing, when there is no such record or the actor may not see it: the two look the same. */
   async get(name: string, id: string, actor: Actor): Promise<DataRecord | undefined> {
     const collection = this.collection(name);
+    if (!this.gate.allows(actor, collection.domain, READ_OPS)) return undefined;
     const row = await this.find(name, id, actor);
     return row && this.visible(collection, row, actor, grantsFor(actor, collection.domain, READ_OPS));
   }
@@ -72,6 +75,7 @@ export class SqlDataStore {
   /** The records that the actor may see, in the order of their ids. */
   async list(name: string, actor: Actor, { after = "", limit = PAGE_SIZE }: ListOptions = {}): Promise<DataRecord[]> {
     const collection = this.collection(name);
+    if (!this.gate.allows(actor, collection.domain, READ_OPS)) return [];
     const grants = grantsFor(actor, collection.domain, READ_OPS);
     const reach = accessCondition(this.driver.dialect, actor, grants);
     const rows = await this.statement(`SELECT * FROM "${name}" WHERE id > ? AND ${reach.text} ORDER BY id LIMIT ?`).all(
@@ -184,7 +188,6 @@ export class SqlDataStore {
   }
 }
 
-async function openKeyring(driver: SqlDriver, clock: Clock, env = process.env): Promise<Keyring> {
-  const options = { rootKey: parseDataKey(env[DATA_KEY_ENV]), clock };
-  return driver instanceof SqliteDriver ? new SubjectKeyring(driver, options) : SqlSubjectKeyring.open(driver, options);
+function openKeyring(driver: SqlDriver, clock: Clock, env = process.env): Promise<Keyring> {
+  return SqlSubjectKeyring.open(driver, { rootKey: parseDataKey(env[DATA_KEY_ENV]), clock });
 }

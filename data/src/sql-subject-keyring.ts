@@ -1,8 +1,9 @@
 import { migrate, openBytes, sealBytes, type SqlDriver } from "@plenvaro/core";
+import { dropOldSqlitePages, hasTraces, writePostgresTableAnew, writeSqliteTableAnew } from "./key-traces.ts";
 import { runWaiting, type SqlWork } from "./sql-work.ts";
 import { KEYRING_MIGRATIONS, SubjectKeys, type KeyringOptions, type Tombstone } from "./subject-keys.ts";
 
-/** The keys of the data subjects, in PostgreSQL. */
+/** The keys of the data subjects, behind any driver. */
 export class SqlSubjectKeyring {
   private readonly driver: SqlDriver;
   private readonly keys: SubjectKeys;
@@ -49,12 +50,23 @@ export class SqlSubjectKeyring {
   }
 
   private async change<T>(work: SqlWork<T>): Promise<T> {
-    const result = await this.driver.transaction((executor) => runWaiting(executor, work));
-    if (await runWaiting(this.driver, this.keys.hasTraces())) {
-      // Old versions of a row stay in the table's file until it is written anew.
-      await this.driver.exec("VACUUM FULL _subject_keys");
-      await runWaiting(this.driver, this.keys.forgetTraces());
-    }
+    const { result, leftTraces } = await this.driver.transaction(async (executor) => ({
+      result: await runWaiting(executor, work),
+      // Asked before the commit: after it, the end of somebody else's clean-up could take the mark away.
+      leftTraces: await runWaiting(executor, hasTraces()),
+    }));
+    if (leftTraces) await this.clearTraces();
     return result;
+  }
+
+  private async clearTraces(): Promise<void> {
+    const { driver } = this;
+    try {
+      if (driver.dialect === "postgres") return await runWaiting(driver, writePostgresTableAnew());
+      await driver.transaction((executor) => runWaiting(executor, writeSqliteTableAnew()));
+      await runWaiting(driver, dropOldSqlitePages());
+    } catch {
+      // The disk is full, or somebody else is writing. No key is in use any more, and the next change tries again.
+    }
   }
 }

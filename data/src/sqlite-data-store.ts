@@ -19,7 +19,8 @@ export class SqliteDataStore extends SqlDataStore {
 
   constructor({ dbPath, clock, env = process.env, collections = [] }: SqliteDataStoreOptions) {
     const rootKey = parseDataKey(env[DATA_KEY_ENV]);
-    const driver = openSqliteDriver({ path: dbPath });
+    // What a new key seals is written to other files: a power cut must not take the key and leave those.
+    const driver = openSqliteDriver({ path: dbPath, fullSync: true });
     super(driver, clock, new SubjectKeyring(driver, { rootKey, clock }));
     this.sqlite = driver;
     for (const definition of collections) this.register(definition);

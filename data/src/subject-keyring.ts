@@ -1,4 +1,5 @@
-import { emptyWriteAheadLog, migrateSync, openBytes, sealBytes, type SqliteDriver } from "@plenvaro/core";
+import { migrateSync, openBytes, sealBytes, type SqliteDriver } from "@plenvaro/core";
+import { dropOldSqlitePages, hasTraces, writeSqliteTableAnew } from "./key-traces.ts";
 import type { SqlSubjectKeyring } from "./sql-subject-keyring.ts";
 import { runAtOnce, type SqlWork } from "./sql-work.ts";
 import { KEYRING_MIGRATIONS, SubjectKeys, type KeyringOptions, type Tombstone } from "./subject-keys.ts";
@@ -56,23 +57,13 @@ export class SubjectKeyring {
   }
 
   private clearTraces(): void {
-    if (!runAtOnce(this.driver.sync, this.keys.hasTraces())) return;
+    const { sync } = this.driver;
+    if (!runAtOnce(sync, hasTraces())) return;
     try {
-      this.driver.transactionSync(() => this.writeTableAnew());
-      if (emptyWriteAheadLog(this.driver.database)) runAtOnce(this.driver.sync, this.keys.forgetTraces());
+      sync.transaction(() => runAtOnce(sync, writeSqliteTableAnew()));
+      runAtOnce(sync, dropOldSqlitePages());
     } catch {
       // The disk is full, or somebody else is writing. No key is in use any more, and the next change tries again.
     }
-  }
-
-  /** Pages that SQLite rearranged keep old bytes even with `secure_delete`; those of a dropped table don't. */
-  private writeTableAnew(): void {
-    const schema = "SELECT sql FROM sqlite_schema WHERE name = '_subject_keys'";
-    const { sql } = this.driver.sync.prepare<{ sql: string }>(schema).get() ?? {};
-    this.driver.execSync(`
-      ALTER TABLE _subject_keys RENAME TO _old_subject_keys;
-      ${sql};
-      INSERT INTO _subject_keys SELECT * FROM _old_subject_keys;
-      DROP TABLE _old_subject_keys;`);
   }
 }

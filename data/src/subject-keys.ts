@@ -130,14 +130,6 @@ export class SubjectKeys {
     }
   }
 
-  *hasTraces(): SqlWork<boolean> {
-    return (yield* query("SELECT 1 FROM _subject_keys WHERE traces = 1 LIMIT 1")).length > 0;
-  }
-
-  *forgetTraces(): SqlWork<void> {
-    yield* query("UPDATE _subject_keys SET traces = 0 WHERE traces = 1");
-  }
-
   private stored(subject: string, key: Uint8Array): Uint8Array {
     return this.rootKey ? sealBytes(this.rootKey, subject, key) : key;
   }

@@ -1,6 +1,14 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { asRangeArray, defineCollection, parseDataKey, type CollectionDefinition } from "../src/index.ts";
+import {
+  asRangeArray,
+  compilePolicies,
+  defineCollection,
+  parseDataKey,
+  PolicyGate,
+  type Actor,
+  type CollectionDefinition,
+} from "../src/index.ts";
 
 test("a collection that can't be stored is refused", () => {
   const sound: CollectionDefinition = {
@@ -32,6 +40,21 @@ test("a scope is a list of ranges", () => {
   for (const entry of [null, "de", { kind: "market" }, { kind: "market", id: 1 }]) {
     assert.throws(() => asRangeArray([entry]), { message: "scope entries must be { kind, id }" });
   }
+});
+
+test("the gate opens for the operations that an assignment has in a domain", () => {
+  const reach = { range: "workspace", max_sensitivity: "internal" } as const;
+  const grants = [
+    { domain: "crm", ops: ["read", "write"], ...reach },
+    { domain: "ads", ops: ["read"], ...reach },
+    { domain: "crm", ops: ["read"], ...reach },
+  ];
+  const actor: Actor = { assignment_id: "as_1", person_id: "anna", workspace_id: "w1", ranges: [], grants };
+  assert.deepEqual(compilePolicies(actor).map(String), ["as_1,crm,read", "as_1,crm,write", "as_1,ads,read"]);
+  const gate = new PolicyGate();
+  assert.equal(gate.allows(actor, "ads", ["write", "read"]), true);
+  assert.equal(gate.allows(actor, "ads", ["write"]), false);
+  assert.equal(gate.allows({ ...actor, grants: [] }, "ads", ["read"]), false);
 });
 
 test("a data key is 32 bytes in either spelling", () => {

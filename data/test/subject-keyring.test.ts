@@ -3,8 +3,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, test } from "node:test";
-import { systemClock } from "@plenvaro/core";
-import { DATA_KEY_ENV, SqliteDataStore } from "../src/index.ts";
+import { openSqliteDriver, systemClock } from "@plenvaro/core";
+import { DATA_KEY_ENV, SqliteDataStore, SqlSubjectKeyring } from "../src/index.ts";
 
 let directory: string;
 beforeEach(() => (directory = mkdtempSync(join(tmpdir(), "plenvaro-data-"))));
@@ -32,6 +32,18 @@ test("nothing is left of a destroyed key in the files", () => {
   for (const key of keys.slice(200, 300)) assert.deepEqual(filesWith(key), []);
   assert.deepEqual(store.keyring.find("contacts:0"), keys[0]);
   store.close();
+});
+
+test("the key ring for any driver waits for a transaction, and leaves nothing in SQLite's files either", async () => {
+  const driver = openSqliteDriver({ path: join(directory, "data.db") });
+  const keyring = await SqlSubjectKeyring.open(driver, { clock: systemClock });
+  const key = await keyring.findOrCreate("contacts:1");
+  const [, found] = await Promise.all([driver.transaction(async () => {}), keyring.find("contacts:1")]);
+  assert.deepEqual(found, key);
+  assert.notDeepEqual(filesWith(key), []);
+  await keyring.destroy("contacts:1");
+  assert.deepEqual(filesWith(key), []);
+  await driver.close();
 });
 
 test("the data key wraps the keys, those from before it too, and no other opens them", () => {

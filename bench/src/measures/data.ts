@@ -49,7 +49,9 @@ export const measures: Measure[] = [
           }
         },
         async work() {
-          for (let n = 0; n < READS; n += 1) await store.get("contacts", `c${n % RECORDS}`, actor);
+          for (let n = 0; n < READS; n += 1) {
+            if (!(await store.get("contacts", `c${n % RECORDS}`, actor))) throw new Error("A record was not read.");
+          }
         },
         end() {
           bare.close();
