@@ -16,8 +16,10 @@ export function buildFailureSignature(failure: FailureFacts): string {
   ].join(":");
 }
 
-function token(text: string | undefined): string {
-  return (text ?? "")
+/** The facts come from other programs' errors, where a code can be anything. */
+function token(text: unknown): string {
+  if (typeof text !== "string") return "";
+  return text
     .toLowerCase()
     .replace(/[^\p{L}\p{N}_.]+/gu, "-")
     .replace(/^-|-$/g, "");

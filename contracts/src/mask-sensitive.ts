@@ -11,21 +11,25 @@ export interface MaskResult<Rule extends string = SensitiveKind> {
 }
 
 // The longest form stands first: the last group of some cards would otherwise stay, and read as a code.
+// No card begins with 20, but a year before a card does, and would hide it.
 const CARD_CANDIDATES = [
   /(?<!\d|\d\.)[46]\d{3}(?:[ \xa0-]?\d{4}){3}[ \xa0-]?\d{1,3}(?!\d)/g,
-  /(?<!\d|\d\.)[2-6]\d{3}(?:[ \xa0-]?\d{4}){3}(?!\d)/g,
+  /(?<!\d|\d\.)(?!20)[2-6]\d{3}(?:[ \xa0-]?\d{4}){3}(?!\d)/g,
   /(?<!\d|\d\.)3[47]\d{2}[ \xa0-]?\d{6}[ \xa0-]?\d{5}(?!\d)/g,
   /(?<!\d|\d\.)3[0689]\d{2}[ \xa0-]?\d{6}[ \xa0-]?\d{4}(?!\d)/g,
 ];
 const LABEL_LENGTH = 24;
 const NUMBER_LABEL = String.raw`(?:\s*(?:no|nr|number|id|编号|号码|号))?\s*(?:is|是|为)?[\s.:#：]*$`;
 const ORDER_LABEL = new RegExp(`(?:order|invoice|tracking|shipment|订单|运单|快递|物流|流水|发票)${NUMBER_LABEL}`, "i");
-const PHONE_LABEL = new RegExp(`(?:phone|tel|mobile|cell|fax|whatsapp|电话|手机|传真)${NUMBER_LABEL}`, "i");
+const PHONE_LABEL = new RegExp(`(?:phone|\\btel|mobile|cell|fax|whatsapp|电话|手机|传真)${NUMBER_LABEL}`, "i");
 
 // Each blank can be matched in one way only: a long run of them would otherwise take minutes.
 const IS = String.raw`\s*(?:(?:is|是|为)\s*)?(?:[:：=]\s*)?`;
 // A mark that an earlier pass left is no value.
-const PASSWORD = String.raw`(?!\[redacted:)[\x21-\x7e]+`;
+const PASSWORD = String.raw`(?!["']?\[redacted:)[\x21-\x7e]+`;
+const QUOTED_PASSWORD = String.raw`(?!\[redacted:)(?:\\.|(?!\2)[^\\\n]){1,256}(?=\2)`;
+// It can end a longer name, as in DB_PASSWORD.
+const PASSWORD_LABEL = String.raw`(?:password|passwd|(?<![a-z])pwd|密码|口令)`;
 const LABELLED: [kind: SensitiveKind, pattern: RegExp][] = [
   [
     "cvv",
@@ -38,7 +42,8 @@ const LABELLED: [kind: SensitiveKind, pattern: RegExp][] = [
       "gi",
     ),
   ],
-  ["password", new RegExp(String.raw`((?:\b(?:password|passwd|pwd)|密码|口令)\s*[:：=]\s*)${PASSWORD}`, "gi")],
+  ["password", new RegExp(String.raw`(${PASSWORD_LABEL}["']?\s*[:：=]\s*(["']))${QUOTED_PASSWORD}`, "gi")],
+  ["password", new RegExp(String.raw`(${PASSWORD_LABEL}\s*[:：=]\s*)${PASSWORD}`, "gi")],
   [
     "password",
     new RegExp(

@@ -26,6 +26,12 @@ test("a failure is named by where it happened and how", () => {
     "social-post:reply:global:rate-limit",
   );
   assert.equal(buildFailureSignature({ failure_code: "E1", category: "other" }).split(":").at(-1), "e1");
+  assert.equal(
+    buildFailureSignature({ failure_code: 404 as never, category: "other" })
+      .split(":")
+      .at(-1),
+    "other",
+  );
 });
 
 test("a company has one key, however its name is written", () => {

@@ -26,10 +26,15 @@ test("sensitive values are masked, and numbers of other kinds stay", () => {
     [`订单号：${CARD}`, `订单号：${CARD}`, []],
     [`Order no. ${CARD}`, `Order no. ${CARD}`, []],
     [`Order 5512, card ${CARD}`, "Order 5512, card [redacted:card]", ["card"]],
+    [`Tel. ${CARD}, hotel: ${CARD}`, `Tel. ${CARD}, hotel: [redacted:card]`, ["card"]],
+    [`12/2027 ${CARD}`, "12/2027 [redacted:card]", ["card"]],
     ["4111 1111 1111 1112", "4111 1111 1111 1112", []],
     ["Product 4877203423411 costs 0.4111111111111111", "Product 4877203423411 costs 0.4111111111111111", []],
     ["您的验证码是 482913，5 分钟内有效", "您的验证码是 [redacted:otp]，5 分钟内有效", ["otp"]],
     ["password: hunter2! thanks", "password: [redacted:password] thanks", ["password"]],
+    ["DB_PASSWORD=hunter2", "DB_PASSWORD=[redacted:password]", ["password"]],
+    [`{"password":"a \\" b","pwd":""}`, `{"password":"[redacted:password]","pwd":""}`, ["password"]],
+    [`{"has_password":true,"n":1}`, `{"has_password":true,"n":1}`, []],
     ["The password is hunter2", "The password is [redacted:password]", ["password"]],
     ["密码是abc123，谢谢", "密码是[redacted:password]，谢谢", ["password"]],
     ["My password is not working. 密码是什么？", "My password is not working. 密码是什么？", []],
@@ -40,10 +45,13 @@ test("sensitive values are masked, and numbers of other kinds stay", () => {
   }
 });
 
-test("a mail full of blanks is masked at once", () => {
+test("a text that was made to be hard is filtered at once", () => {
   const start = performance.now();
-  for (const label of ["cvv", "验证码"]) maskSensitive(label + " ".repeat(100_000));
-  assert.ok(performance.now() - start < 1_000);
+  const blanks = " ".repeat(100_000);
+  for (const text of [`cvv${blanks}`, `验证码${blanks}`, "eyJ-".repeat(50_000), `sk-${"a".repeat(8_000_000)}`]) {
+    for (const filter of [scrubInbound, createLogRedactor(), looksLikeSecretValue]) filter(text);
+  }
+  assert.ok(performance.now() - start < 5_000);
 });
 
 test("only 13 to 19 digits can have a card's checksum", () => {
@@ -59,6 +67,11 @@ test("outside text loses its secrets before a model reads it", () => {
     text: "Use [redacted:service_token] and password: [redacted:password]",
     rules: ["service_token", "password"],
   });
+  const harmless = "bearer responsibilities, https://a.example:8080?from=a@b.example";
+  assert.equal(
+    scrubInbound(`Bearer ${"a1".repeat(8)} for imap://ann:hunter2@mail, ${harmless}`).text,
+    `Bearer [redacted:bearer_token] for imap://ann:[redacted:url_password]@mail, ${harmless}`,
+  );
   assert.deepEqual(
     redactOutbound("tool_result", { n: 4111111111111111, [SERVICE_TOKEN]: [{ note: `card ${CARD}` }] }),
     {
@@ -76,6 +89,7 @@ test("log lines show neither known secrets nor what looks like one", () => {
     [`{"body":"{\\"token\\":\\"a b\\"}"}`, `{"body":"{\\"token\\":\\"[redacted:secret]\\"}"}`],
     ["Cookie: theme=dark; session=abc\nHost: a", "Cookie: [redacted:secret]\nHost: a"],
     ["{ authorization: 'ApiKey abc' }", "{ authorization: '[redacted:secret]' }"],
+    ["PLENVARO_SECRETS_KEY=abc", "PLENVARO_SECRETS_KEY=[redacted:secret]"],
     ["token=abc&page=2", "token=[redacted:secret]&page=2"],
     ["postgres://app:pa@ss@db:5432/x failed", "postgres://app:[redacted:secret]@db:5432/x failed"],
     ["-----BEGIN PRIVATE KEY-----\nabc\n-----END PRIVATE KEY----- done", "[redacted:secret] done"],
