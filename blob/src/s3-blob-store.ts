@@ -90,7 +90,7 @@ export class S3BlobStore extends BlobStore {
   }
 
   protected async write(key: string, { bytes, metadata, content_type }: StoredBlob): Promise<void> {
-    const headers: Record<string, string> = {};
+    const headers: Record<string, string> = { "content-length": String(bytes.length) };
     if (content_type !== undefined) headers["content-type"] = content_type;
     for (const [name, value] of Object.entries(metadata)) headers[META_PREFIX + name] = value;
     assertSuccess(await this.send("PUT", key, this.urlOf(key), { headers, body: bytes }), "PUT", key);
