@@ -40,9 +40,10 @@ async function readUnchanged(file: FileHandle, { verb, maxBytes, signal }: DiffB
   let count = 0;
   while (count < buffer.length) {
     assertNotAborted(verb, signal);
-    const { bytesRead } = await file.read(buffer, count, Math.min(CHUNK_BYTES, buffer.length - count));
-    if (bytesRead === 0) break;
+    const wanted = Math.min(CHUNK_BYTES, buffer.length - count);
+    const { bytesRead } = await file.read(buffer, count, wanted);
     count += bytesRead;
+    if (bytesRead === 0 || (bytesRead < wanted && count === stats.size)) break;
   }
   return count === stats.size ? buffer.subarray(0, count) : null;
 }

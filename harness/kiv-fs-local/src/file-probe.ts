@@ -37,11 +37,7 @@ export function probeOf(stats: BigIntStats): FileProbe {
   };
 }
 
-export function entryTypeOf(entry: {
-  isFile(): boolean;
-  isDirectory(): boolean;
-  isSymbolicLink(): boolean;
-}): FsEntryType {
+function entryTypeOf(entry: BigIntStats): FsEntryType {
   if (entry.isFile()) return "file";
   if (entry.isDirectory()) return "directory";
   return entry.isSymbolicLink() ? "symlink" : "other";

@@ -1,5 +1,5 @@
-import { constants } from "node:fs";
-import { mkdir, open, readlink } from "node:fs/promises";
+import { constants, readlinkSync } from "node:fs";
+import { mkdir, open } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { FsError, type FsTarget, FsTargetKey } from "@quorvane-ai/kiv-fs";
 import { syncDirectory } from "@quorvane-ai/kiv-util-fs";
@@ -22,7 +22,8 @@ export async function withHeldDirectory<T>(
   const held = await open(directory, O_PATH | constants.O_DIRECTORY);
   try {
     const path = `/proc/self/fd/${held.fd}`;
-    if ((await readlink(path)) !== directory) {
+    // The kernel answers this from memory.
+    if (readlinkSync(path) !== directory) {
       throw new FsError(`cannot change "${displayPath}": its directory has been replaced`, "FS_STALE_VERSION");
     }
     return await operation(join(path, basename(targetKey)));

@@ -1,3 +1,2 @@
 export { localDisplayPath } from "./display-path.ts";
 export { LocalFileSystem, LocalFileSystem as default } from "./local-file-system.ts";
-export { realTarget } from "./real-target.ts";

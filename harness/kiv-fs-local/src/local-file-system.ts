@@ -1,6 +1,6 @@
 import { constants } from "node:fs";
 import { access, readdir } from "node:fs/promises";
-import { join, sep } from "node:path";
+import { basename, join, sep } from "node:path";
 import { pathToFileURL } from "node:url";
 import {
   type FileSystem,
@@ -26,7 +26,7 @@ import { type Context, Service } from "@quorvane-ai/trellon";
 import { DEFAULT_DIFF_BASIS_BYTES, MAX_DIFF_BASIS_BYTES } from "./diff-basis.ts";
 import { expandHome, localDisplayPath } from "./display-path.ts";
 import { assertNotAborted, fsErrorFromErrno, isMissing, writeIoError } from "./failures.ts";
-import { entryTypeOf, type FileProbe, probe } from "./file-probe.ts";
+import { type FileProbe, probe } from "./file-probe.ts";
 import { KeyLocks } from "./key-locks.ts";
 import { applyLiteralEdit } from "./literal-edit.ts";
 import { deleteFile, moveFile, rewriteFile, writeFile } from "./mutations.ts";
@@ -85,21 +85,13 @@ export class LocalFileSystem extends Service implements FileSystem {
 
   async listDir({ targetKey, displayPath }: FsTarget, signal?: AbortSignal): Promise<FsDirectoryEntry[]> {
     assertNotAborted("list", signal);
-    const entries = await readdir(targetKey, { withFileTypes: true }).catch((error: unknown) => {
+    const names = await readdir(targetKey).catch((error: unknown) => {
       throw fsErrorFromErrno("list", displayPath, error);
     });
-    assertNotAborted("list", signal);
-    entries.sort((a, b) => (a.name < b.name ? -1 : 1));
     const directory = displayPath.endsWith(sep) ? displayPath : displayPath + sep;
-    return Promise.all(
-      entries.map(async (entry) => {
-        const path = join(targetKey, entry.name);
-        // A link that leads nowhere or in a circle is still an entry.
-        const key = entry.isSymbolicLink() ? await realTarget(path).catch(() => path) : path;
-        const target = { targetKey: FsTargetKey(key), displayPath: directory + entry.name };
-        return { name: entry.name, type: entryTypeOf(entry), target };
-      }),
-    );
+    const entries = await Promise.all(names.sort().map((name) => entryAt(join(targetKey, name), directory + name)));
+    assertNotAborted("list", signal);
+    return entries;
   }
 
   readText(target: FsTarget, signal?: AbortSignal): Promise<string> {
@@ -227,6 +219,15 @@ export class LocalFileSystem extends Service implements FileSystem {
       throw fsErrorFromErrno("resolve", displayPath, error);
     }
   }
+}
+
+/** What can't be looked at is still an entry, such as a link that leads nowhere or in a circle. */
+async function entryAt(path: string, displayPath: string): Promise<FsDirectoryEntry> {
+  const name = basename(path);
+  const target = { targetKey: FsTargetKey(await realTarget(path).catch(() => path)), displayPath };
+  const found = await probe(target.targetKey).catch(() => undefined);
+  if (!found) return { name, type: "other", target };
+  return { name, type: found.type, target, version: found.version, size: found.size };
 }
 
 async function look(

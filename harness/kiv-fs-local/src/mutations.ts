@@ -34,7 +34,7 @@ export async function writeFile(
   signal: AbortSignal | undefined,
 ): Promise<FsWriteResult> {
   assertNotAborted("write", signal);
-  const found = await fileToWrite(target, expectation);
+  const found = await writeTarget(target, expectation);
   const isComparable = found !== undefined && Buffer.byteLength(content) < maxDiffBytes;
   const options: DiffBasisOptions = { verb: "write", maxBytes: maxDiffBytes, signal };
   const before = isComparable ? await readTextForDiff(target.targetKey, options) : null;
@@ -108,7 +108,7 @@ export async function deleteFile(
   return { before };
 }
 
-async function fileToWrite(
+async function writeTarget(
   target: FsTarget,
   expectation: FsWriteExpectation | undefined,
 ): Promise<FileProbe | undefined> {

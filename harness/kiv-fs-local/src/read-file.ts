@@ -1,5 +1,5 @@
-import { constants } from "node:fs";
-import { open, readFile } from "node:fs/promises";
+import { constants, createReadStream } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { type FsByteRange, FsError, type FsTarget } from "@quorvane-ai/kiv-fs";
 import { assertNotAborted, fsErrorFromErrno, notRegularFile } from "./failures.ts";
 import { type FileProbe, probe } from "./file-probe.ts";
@@ -75,9 +75,15 @@ async function* chunksOf(
   range: { readonly start?: number; readonly end?: number },
   signal: AbortSignal | undefined,
 ): AsyncGenerator<Buffer, void> {
+  // The stream gets neither an open file nor the signal: it would leave the file open when it refuses the range, or when
+  // the signal has fired already. Its types know flags only as texts.
+  const options = { ...range, flags: READ_FLAGS as never, highWaterMark: CHUNK_BYTES };
   try {
-    const file = await open(target.targetKey, READ_FLAGS);
-    yield* file.createReadStream({ ...range, signal, highWaterMark: CHUNK_BYTES }) as AsyncIterable<Buffer>;
+    for await (const chunk of createReadStream(target.targetKey, options)) {
+      assertNotAborted("read", signal);
+      yield chunk as Buffer;
+    }
+    assertNotAborted("read", signal);
   } catch (error) {
     throw fsErrorFromErrno("read", target.displayPath, error);
   }

@@ -10,7 +10,8 @@ export async function realTarget(path: string, followed = 0): Promise<string> {
   try {
     return await realpath(path);
   } catch (error) {
-    if (!isMissing(error)) throw error;
+    // Even the top of a path can be missing: a drive that isn't there.
+    if (!isMissing(error) || dirname(path) === path) throw error;
   }
   const parent = await realTarget(dirname(path), followed);
   const name = basename(path);

@@ -27,14 +27,14 @@ export interface FileSecurityFunctions {
 
 /** Gives a file the access-control list of another. */
 export function copyWindowsAccess(from: string, to: string, system: FileSecurityFunctions = systemFunctions()): void {
-  const descriptor = readAccessList(from, system);
+  const descriptor = readFileDaclWin32(from, system);
   const path = win32.toNamespacedPath(to);
   if (!system.SetFileSecurityW(path, DACL_SECURITY_INFORMATION, descriptor)) {
     throw win32Error("SetFileSecurityW", system.GetLastError(), to);
   }
 }
 
-function readAccessList(file: string, system: FileSecurityFunctions): Buffer {
+function readFileDaclWin32(file: string, system: FileSecurityFunctions): Buffer {
   const path = win32.toNamespacedPath(file);
   const needed: [number] = [0];
   // Without a buffer the call fails, and tells how large one has to be.

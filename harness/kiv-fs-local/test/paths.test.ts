@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { test } from "node:test";
 import { localDisplayPath } from "@quorvane-ai/kiv-fs-local";
+import { realTarget } from "../src/real-target.ts";
 import { openWorkspace } from "./workspace.ts";
 
 test("a target is where the system gets to by the path, whether or not there is a file", async (t) => {
@@ -49,14 +50,30 @@ test("an entry is looked at where the system finds it", async (t) => {
   assert.equal(await fs.lstat("beside"), undefined);
   await assert.rejects(fs.lstat("  "), { code: "FS_NOT_FOUND", message: "file_path must be a non-empty string" });
 
-  const entries = await fs.listDir(await target(""));
-  assert.deepEqual(entries, [
-    { name: "link", type: "symlink", target: { targetKey: at("real/deep"), displayPath: at("link") } },
-    { name: "real", type: "directory", target: { targetKey: at("real"), displayPath: at("real") } },
+  symlinkSync("loop", at("loop"));
+  const listed = async (name: string): Promise<object> => {
+    const found = await target(name);
+    return { name, target: found, ...(await fs.stat(found)) };
+  };
+  assert.deepEqual(await fs.listDir(await target("")), [
+    await listed("link"),
+    { name: "loop", type: "other", target: { targetKey: at("loop"), displayPath: at("loop") } },
+    await listed("real"),
   ]);
   const aborted = AbortSignal.abort();
   await assert.rejects(fs.resolve(directory, { signal: aborted }), { code: "FS_ABORTED", message: "resolve aborted" });
   await assert.rejects(fs.listDir(await target("real/beside")), { code: "FS_NOT_FOUND" });
+});
+
+test("a path that is missing up to its top is refused", { skip: process.platform === "win32" }, async (t) => {
+  const { at } = await openWorkspace(t);
+  // Nothing else here is like a drive that isn't there.
+  const start = process.cwd();
+  t.after(() => process.chdir(start));
+  mkdirSync(at("gone"));
+  process.chdir(at("gone"));
+  rmdirSync(at("gone"));
+  await assert.rejects(realTarget("a/b"), { code: "ENOENT" });
 });
 
 test("display paths keep a parent segment where links count", () => {

@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import { test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
 import { readForEdit } from "../src/editable-text.ts";
 import { openWorkspace } from "./workspace.ts";
 
@@ -52,6 +53,23 @@ test("bytes come up to a limit", async (t) => {
   for (const [offset, length, bytes] of windows) {
     assert.equal(String(await fs.readByteWindow(file, { offset, length })), bytes);
   }
+});
+
+test("a read that fails leaves no file open", { skip: process.platform !== "linux" && "needs /proc" }, async (t) => {
+  const { fs, at, target } = await openWorkspace(t);
+  writeFileSync(at("file"), "text");
+  const file = await target("file");
+  await assert.rejects(fs.readByteWindow(file, { offset: -1, length: 2 }), { name: "FsError" });
+  const stop = new AbortController();
+  const aborted = fs.readBytes(file, stop.signal, 10);
+  stop.abort();
+  await assert.rejects(aborted, { code: "FS_ABORTED" });
+
+  const { ino } = statSync(at("file"));
+  const isOpen = (fd: string): boolean => statSync(`/proc/self/fd/${fd}`, { throwIfNoEntry: false })?.ino === ino;
+  // Files are closed in the background.
+  const limit = AbortSignal.timeout(10_000);
+  while (readdirSync("/proc/self/fd").some(isOpen)) await sleep(5, undefined, { signal: limit });
 });
 
 test("a file that has more than its size says", { skip: process.platform !== "linux" && "needs /proc" }, async (t) => {

@@ -1,5 +1,5 @@
 import { FsError, type FsTarget } from "@quorvane-ai/kiv-fs";
-import { LocalFileSystem, realTarget } from "@quorvane-ai/kiv-fs-local";
+import { LocalFileSystem } from "@quorvane-ai/kiv-fs-local";
 import {
   isPathUnder,
   type SandboxMode,
@@ -27,17 +27,18 @@ export class SandboxedFileSystem extends LocalFileSystem {
   }
 
   override async assertMutable(target: FsTarget, policy: SandboxPolicy = this.policies.resolve()): Promise<void> {
-    if (policy.mode === "danger-full-access" || (await isWritable(target, policy))) return super.assertMutable(target);
+    if (policy.mode === "danger-full-access" || (await this.isWritable(target, policy)))
+      return super.assertMutable(target);
     throw new FsError(
       `cannot change "${target.displayPath}": the sandbox mode "${policy.mode}" does not allow it`,
       "FS_SANDBOX_DENIED",
     );
   }
-}
 
-/** Follows the links again: since the target was resolved, a directory on the way may have become one. */
-async function isWritable({ targetKey }: FsTarget, policy: SandboxPolicy): Promise<boolean> {
-  const path = await realTarget(targetKey);
-  for (const root of writableRootsOf(policy)) if (await isPathUnder(path, root)) return true;
-  return false;
+  /** Follows the links again: since the target was resolved, a directory on the way may have become one. */
+  private async isWritable(target: FsTarget, policy: SandboxPolicy): Promise<boolean> {
+    const { targetKey } = await this.resolve(target.targetKey);
+    for (const root of writableRootsOf(policy)) if (await isPathUnder(targetKey, root)) return true;
+    return false;
+  }
 }

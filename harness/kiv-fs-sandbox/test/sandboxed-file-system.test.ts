@@ -107,4 +107,8 @@ test("a directory that becomes a link after the path was resolved leads nowhere"
     code: "FS_SANDBOX_DENIED",
   });
   assert.equal(readFileSync(at("outside/file"), "utf8"), "old\n");
+
+  rmSync(at("work/inner"));
+  symlinkSync("inner", at("work/inner"));
+  await assert.rejects(fs.writeText(target, "new"), { name: "FsError", code: "FS_IO_ERROR" });
 });

@@ -26,7 +26,7 @@ export interface FsEntryInfo {
 
 export interface FsDirectoryEntry extends Partial<Pick<FsEntryInfo, "version" | "size">> {
   readonly name: string;
-  /** Of the entry itself: a link is a "symlink", wherever it leads. */
+  /** A link counts as what it leads to, and as "other" when it leads nowhere. */
   readonly type: FsEntryType;
   readonly target: FsTarget;
 }
