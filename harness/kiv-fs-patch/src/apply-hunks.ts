@@ -32,14 +32,23 @@ function locate(lines: readonly string[], hunk: PatchHunk, from: number): number
   const { oldLines, anchors = [], atEnd = false } = hunk;
   const isInsertion = oldLines.length === 0;
   if (isInsertion && (atEnd || anchors.length === 0)) return lines.length;
+  // Hunks in one class or function all name it, so an anchor may stand above the hunk before.
+  const start = belowAnchors(lines, hunk, from) ?? belowAnchors(lines, hunk, 0);
+  if (start === undefined || (isInsertion && start < from)) return undefined;
+  return seekSequence(lines, oldLines, Math.max(start, from), atEnd);
+}
+
+/** The first line at which a hunk may begin, as far as its anchors from `from` on tell. */
+function belowAnchors(lines: readonly string[], hunk: PatchHunk, from: number): number | undefined {
+  const { oldLines, anchors = [] } = hunk;
   let start = from;
   for (const [index, anchor] of anchors.entries()) {
     const found = seekSequence(lines, [anchor], start, false);
     if (found === undefined) return undefined;
     // Some hunks begin with their own anchor.
-    start = isInsertion || index < anchors.length - 1 ? found + 1 : found;
+    start = oldLines.length === 0 || index < anchors.length - 1 ? found + 1 : found;
   }
-  return seekSequence(lines, oldLines, start, atEnd);
+  return start;
 }
 
 /** Context lines stay as the file has them, also where the match was a tolerant one. */

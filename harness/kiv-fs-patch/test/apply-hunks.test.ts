@@ -20,6 +20,12 @@ test("hunks find their place", () => {
       "one {\nx\n}\ntwo {\ny\n}\n",
     ],
     ["an anchor that the hunk repeats", "a\nx\nb\nx\n", [replace("b|x", "b|y", { anchors: ["b"] })], "a\nx\nb\ny\n"],
+    [
+      "an anchor that the hunk before has passed",
+      "class\nrun\nx\nx\nstop\nx\n",
+      [replace("x", "y", { anchors: ["class", "run"] }), replace("x", "z", { anchors: ["class", "stop"] })],
+      "class\nrun\ny\nx\nstop\nz\n",
+    ],
     ["an addition after an anchor", "a\nb\n", [replace("", "new", { anchors: ["a"] })], "a\nnew\nb\n"],
     ["an addition at the end", "a\nb\n", [replace("", "new")], "a\nb\nnew\n"],
     ["an empty file", "", [replace("", "new")], "new\n"],
@@ -41,6 +47,7 @@ test("a hunk that fits nowhere fails, also when its lines come before the hunk a
     [replace("b", "c"), replace("a", "d")],
     [replace("a", "d", { atEnd: true })],
     [replace("a", "d", { anchors: ["missing"] })],
+    [replace("b", "c"), replace("", "d", { anchors: ["a"] })],
     [replace("a|b|c", "")],
   ]) {
     assert.throws(() => applyHunks("a\nb\n", hunks), { code: "PATCH_MISMATCH" });

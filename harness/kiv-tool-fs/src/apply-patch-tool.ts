@@ -9,7 +9,7 @@ import { failureOf, PatchRejectedError, recordOf, type Refusal } from "./patch-o
 import { Preflight, type PatchStep } from "./patch-preflight.ts";
 import type { FsSandboxController } from "./sandbox-controller.ts";
 
-const DESCRIPTION = `Adds, changes, moves and deletes text files with one patch. Read the files to change first. Either every operation can be done, or none is begun. The patch looks like this:
+const DESCRIPTION = `Adds, changes, moves and deletes text files with one patch. Read the files to change first. Every operation is checked before the first is begun. The patch looks like this:
 
 *** Begin Patch
 *** Add File: notes/new.txt

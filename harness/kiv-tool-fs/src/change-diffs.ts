@@ -13,11 +13,14 @@ export interface FileChange {
 const CONTEXT_LINES = 3;
 /** The comparison takes time that grows with the square of this. */
 const MAX_EDIT_LENGTH = 2000;
+/** Comparing longer texts holds up the whole process for seconds, and all of them may end up in the result. */
+const MAX_COMPARED_LENGTH = 1024 * 1024;
 
 /** The changed regions of a file, each with a few lines around it. */
 export function diffsOf({ path, before, after }: FileChange): FileDiff[] {
   if (before === null) return [];
   if (after === null) return [{ path, oldText: before, newText: "" }];
+  if (Math.max(before.length, after.length) > MAX_COMPARED_LENGTH) return [];
   const options = { context: CONTEXT_LINES, maxEditLength: MAX_EDIT_LENGTH };
   const patch = structuredPatch(path, path, before, after, undefined, undefined, options);
   if (!patch) return [{ path, oldText: before, newText: after }];
@@ -30,7 +33,7 @@ function sideOf(sign: "-" | "+", lines: readonly string[]): string | null {
   return own.length === 0 ? null : own.map((line) => line.slice(1)).join("\n");
 }
 
-/** Shows the differences that a result carries. It comes out of the session log, so they may be missing. */
+/** Shows the differences that a result carries. It may have been stored by another version, so they may be missing. */
 export function presentDiffs(result: ToolResult): ToolResultCard | undefined {
   const { diffs } = (result.meta ?? {}) as { diffs?: unknown };
   if (result.isError || !Array.isArray(diffs) || diffs.length === 0 || !diffs.every(isFileDiff)) return undefined;

@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { FsError, type FsTarget, type FsTargetKey, type FsVersionExpectation } from "@quorvane-ai/kiv-fs";
 import { applyHunks, type PatchHunk, type PatchOperation } from "@quorvane-ai/kiv-fs-patch";
 import type { SandboxPolicy } from "@quorvane-ai/kiv-sandbox-policy";
@@ -83,8 +84,35 @@ export class Preflight {
     if (isTaken) {
       throw new FsError(`cannot ${verb} "${target.displayPath}": there is a file already`, "FS_ALREADY_EXISTS");
     }
+    const obstacle = this.plannedFileBelow(target) ?? (await this.fileAbove(target));
+    if (obstacle !== undefined) {
+      throw new FsError(
+        `cannot ${verb} "${target.displayPath}": the file "${obstacle}" is in the way`,
+        "FS_ALREADY_EXISTS",
+      );
+    }
     // The answer can't matter: whatever was seen there, the file has to be a new one.
     await ctx.waterfall("fs/write-intent", target, execution, async () => undefined);
+  }
+
+  /** A file of the patch that makes a directory of the target. */
+  private plannedFileBelow(target: FsTarget): string | undefined {
+    for (const [targetKey, text] of this.outcome) {
+      if (text !== null && this.ctx.fs.contains(target, { targetKey, displayPath: targetKey })) return targetKey;
+    }
+    return undefined;
+  }
+
+  /** A file that stands, or would by then, where the target needs a directory. */
+  private async fileAbove(target: FsTarget): Promise<string | undefined> {
+    const { fs } = this.ctx;
+    const { signal } = this.execution;
+    const parent = await fs.resolve(dirname(fs.processPath(target)), { signal });
+    const planned = this.outcome.get(parent.targetKey);
+    if (planned !== undefined) return planned === null ? undefined : parent.displayPath;
+    const found = await fs.stat(parent, signal);
+    if (!found) return this.fileAbove(parent);
+    return found.type === "directory" ? undefined : parent.displayPath;
   }
 
   private async requireFile(
@@ -97,12 +125,14 @@ export class Preflight {
       new FsError(`cannot ${verb} "${displayPath}": ${reason}`, code);
     const planned = outcome.get(target.targetKey);
     if (planned === null) throw refuse("an earlier operation of the patch takes it away", "FS_NOT_FOUND");
+    // Only an update goes through a link.
+    const entry = verb === "update" ? undefined : await ctx.fs.lstat(displayPath, {}, execution.signal);
+    if (entry?.type === "symlink") throw refuse("not a regular file", "FS_NOT_REGULAR_FILE");
     if (planned !== undefined) return { text: planned };
 
     const found = await ctx.fs.stat(target, execution.signal);
     if (!found) throw refuse("not found", "FS_NOT_FOUND");
-    const entry = verb === "update" ? found : await ctx.fs.lstat(displayPath, {}, execution.signal);
-    if (entry?.type !== "file") throw refuse("not a regular file", "FS_NOT_REGULAR_FILE");
+    if (found.type !== "file") throw refuse("not a regular file", "FS_NOT_REGULAR_FILE");
     const intent = verb === "delete" ? "fs/delete-intent" : "fs/edit-intent";
     const expectation = await ctx.waterfall(intent, target, execution, async () => undefined);
     if (expectation && expectation.version !== found.version) {

@@ -3,7 +3,7 @@ import type { ToolResult, ToolResultCard } from "@quorvane-ai/kiv-tools";
 import type { JsonValue } from "@quorvane-ai/kiv-util-values";
 import type { ShownLine } from "./line-window.ts";
 
-/** What clients need to show a read. It is stored with the session, so it is checked when it comes back. */
+/** What clients need to show a read. Clients may store it, so it is checked when it comes back. */
 interface ReadRecord {
   readonly path: string;
   readonly offset: number;

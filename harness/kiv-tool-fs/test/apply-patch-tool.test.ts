@@ -84,6 +84,12 @@ test("a patch that can't be applied as a whole changes nothing, and all its prob
     [["*** Update File: gone", "-A", "+x"], `update gone, patch line 24): cannot update "${at("gone")}": not found`],
     [["*** Update File: ../outside", "-A", "+x"], "update ../outside, patch line 27): [sandbox: file access denied"],
     [["*** Update File: late", "-l", "+L"], `update late, patch line 30): cannot update "${at("late")}": binary file`],
+    [["*** Update File: b", "-b", "+B"]],
+    [["*** Delete File: link"], `delete link, patch line 36): cannot delete "${at("link")}": not a regular file`],
+    [["*** Add File: c/x/y"], `add c/x/y, patch line 37): cannot add "${at("c/x/y")}": the file "${at("c")}" is in`],
+    [["*** Add File: new/x"], `add new/x, patch line 38): cannot add "${at("new/x")}": the file "${at("new")}" is in`],
+    [["*** Add File: a/x/y"]],
+    [["*** Add File: a/x"], `add a/x, patch line 40): cannot add "${at("a/x")}": the file "${at("a/x/y")}" is in`],
   ];
   const result = await call("apply_patch", { patch: patchOf(...operations.flatMap(([lines]) => lines)) });
   assert.ok(result.isError);
@@ -169,7 +175,7 @@ test("a patch that is stopped half-way tells what it did", async (t) => {
   );
 });
 
-test("two patches that move files to each other's place end soon", async (t) => {
+test("two patches that move files to each other's place end soon", { timeout: 30_000 }, async (t) => {
   const { at, call } = await withFiles(t, { a: "a\n", b: "b\n" });
   const move = (from: string, to: string) =>
     call("apply_patch", { patch: patchOf(`*** Update File: ${from}`, `*** Move to: ${to}`, ` ${from}`) });

@@ -54,8 +54,8 @@ test("edits that can't be meant are refused before any file is touched", async (
   );
 });
 
-test("a refusal of the sandbox reaches the model as such", async (t) => {
-  const { at, call, setMode } = await startFileTools(t);
+test("a refusal of the sandbox reaches the model as such, and a person can lift it for one call", async (t) => {
+  const { root, at, call, setMode } = await startFileTools(t);
   writeFileSync(at("file"), "old\n");
   await call("read", { file_path: "file" });
   setMode("read-only");
@@ -71,6 +71,12 @@ test("a refusal of the sandbox reaches the model as such", async (t) => {
     assert.ok(result.error.message.endsWith(marker));
   }
   assert.equal(readFileSync(at("file"), "utf8"), "old\n");
+
+  root.on("approval/request", async () => "allowed-once" as const);
+  const leave = { sandbox_permissions: "workspace-write", justification: "The fix belongs there." };
+  await call("write", { file_path: "file", content: "allowed", ...leave });
+  await call("write", { file_path: "file", content: "not allowed" });
+  assert.equal(readFileSync(at("file"), "utf8"), "allowed");
 });
 
 test("clients see what a change made of a file", async (t) => {
@@ -88,4 +94,9 @@ test("clients see what a change made of a file", async (t) => {
     ],
     locations: [{ path: "file" }],
   });
+
+  writeFileSync(at("large"), "x".repeat(2_000_000));
+  await call("read", { file_path: "large" });
+  const edited = await call("edit", { file_path: "large", old_string: "x", new_string: "y", replace_all: true });
+  assert.ok(!edited.isError && JSON.stringify(edited.meta) === '{"diffs":[]}', "they don't get all of a large one");
 });
