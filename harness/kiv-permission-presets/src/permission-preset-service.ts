@@ -1,3 +1,4 @@
+import type { AgentSource } from "@quorvane-ai/kiv-agent";
 import type { SandboxMode } from "@quorvane-ai/kiv-sandbox-policy";
 import type { Session } from "@quorvane-ai/kiv-session";
 import type { ProjectionHandle } from "@quorvane-ai/kiv-session-projection";
@@ -64,9 +65,10 @@ export class PermissionPresetService extends Service {
 
   override async [Service.init](): Promise<void> {
     this.states = await this.ctx.sessionProjections.register(permissionProjection);
+    this.ctx.on("agent/created", ({ agent, source }) => this.prepare(agent.session, source));
   }
 
-  /** Offers "auto" for as long as the calling plugin lives. `admit` is asked before each use, and refuses by throwing. */
+  /** Offers "auto" for as long as the calling plugin lives. `admit` is asked when a session chooses it or comes back with it, and refuses by throwing. */
   registerAuto(admit: () => void): () => Promise<void> {
     return this.ctx.effect(() => {
       if (this.admitAuto) throw new Error('permission: preset "auto" is already registered');
@@ -113,6 +115,20 @@ export class PermissionPresetService extends Service {
       throw new Error(`permission: unknown default preset "${defaultPreset}"`);
     }
     return { defaultPreset };
+  }
+
+  /** Before a session's agent begins to work. A failure keeps the agent from being made. */
+  private prepare(session: Session, source: AgentSource): void {
+    if (this.current(session) === "auto") this.admitAuto?.();
+    // Without a configured default, the settings that a session has by itself are the default.
+    if (this.defaultPreset.get() == null) return;
+    const { preset, sandbox, approval } = this.states.stateOf(session);
+    const hasChosen = (preset ?? sandbox ?? approval) != null;
+    // A default that has changed since must give no old session, and no child of one, more rights.
+    if (hasChosen || source === "resume" || session.header.parentSession !== undefined) return;
+    this.apply(session, this.defaultSettings().defaultPreset, (policy) =>
+      session.append("approval/policy", { policy }),
+    );
   }
 
   private effective({ sandbox, approval }: PermissionState): { readonly sandbox: string; readonly approval: string } {

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test, type TestContext } from "node:test";
 import { format } from "node:util";
+import type { Agent, AgentSource } from "@quorvane-ai/kiv-agent";
 import SandboxPolicyService from "@quorvane-ai/kiv-sandbox-policy";
 import { type Session, SessionId, SessionStore } from "@quorvane-ai/kiv-session";
 import SessionProjectionRegistry from "@quorvane-ai/kiv-session-projection";
@@ -34,6 +35,9 @@ async function start(t: TestContext, shell: object = { sandboxMode: "workspace-w
   };
   return { root, session, warnings, mount };
 }
+
+const begin = (root: Context, session: Session, source: AgentSource): Promise<unknown> =>
+  root.serial("agent/created", { agent: { session } as Agent, source });
 
 const written = (session: Session): unknown[] => session.snapshotEvents().map(({ type, data }) => [type, data]);
 
@@ -73,6 +77,24 @@ test("applying a preset changes only what differs", async (t) => {
   assert.equal(session.seq, 2);
 });
 
+test("a new session that has chosen nothing begins with the default preset", async (t) => {
+  const { root, mount } = await start(t);
+  const service = await mount({ presets: { work, strict: { ...look, approval: "never" } }, defaultPreset: "strict" });
+  const cases: [id: string, source: AgentSource, meta: object, preset: string][] = [
+    ["new", "startup", {}, "strict"],
+    ["stored", "resume", {}, "work"],
+    ["child", "startup", { parentSession: "stored" }, "work"],
+    ["chosen", "startup", {}, "work"],
+  ];
+  for (const [id, source, meta, preset] of cases) {
+    const session = root.sessions.prepare(SessionId(id), { meta });
+    await root.sessions.publish(session);
+    if (id === "chosen") root.sandboxPolicy.setMode(session, "workspace-write");
+    await begin(root, session, source);
+    assert.equal(service.current(session), preset, id);
+  }
+});
+
 test('"auto" is there while somebody vouches for it', async (t) => {
   const { root, session, warnings, mount } = await start(t);
   const service = await mount();
@@ -95,6 +117,9 @@ test('"auto" is there while somebody vouches for it', async (t) => {
   refusal = undefined;
   service.apply(session, "auto", setApproval);
   assert.deepEqual([service.current(session), service.optionOf("auto").name], ["auto", "Auto"]);
+  await begin(root, session, "resume");
+  refusal = new Error("the reviewer has left");
+  await assert.rejects(begin(root, session, "resume"), /the reviewer has left/);
   await withdraw();
   assert.equal(service.current(session), "custom");
   assert.equal(changes, 2);
