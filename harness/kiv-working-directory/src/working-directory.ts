@@ -38,7 +38,7 @@ export class WorkingDirectoryService extends Service {
   private readonly home: Context;
   private readonly lifetime = new AbortController();
   /** The last operation of each session. It never fails. */
-  private readonly tails = new WeakMap<Session, Promise<unknown>>();
+  private readonly tails = new WeakMap<Session, Promise<void>>();
   /** There from the activation on. */
   declare private directories: ProjectionHandle<RecordedDirectory>;
 
@@ -63,7 +63,11 @@ export class WorkingDirectoryService extends Service {
       const current = this.currentOf(agent.session);
       const candidates = new Set([current, agent.session.header.cwd ?? current, this.defaultDirectory()]);
       for (const candidate of candidates) {
-        const directory = await this.find(candidate, current, control);
+        const directory = await this.find(candidate, current, control).catch(() => {
+          control.throwIfAborted();
+          // One that can't be looked at, for a circle of links or for lack of rights, is of no use either.
+          return undefined;
+        });
         if (directory === undefined) continue;
         if (candidate !== current) {
           const news = `The working directory ${JSON.stringify(current)} is unavailable. The working directory is now ${JSON.stringify(directory)}.`;
@@ -148,7 +152,11 @@ export class WorkingDirectoryService extends Service {
       return operation(control);
     });
     // Who gives up waiting leaves early, but those behind still wait for the one before.
-    this.tails.set(agent.session, Promise.allSettled([previous, run]));
+    // The outcomes are dropped, or each would hold all those before it.
+    this.tails.set(
+      agent.session,
+      Promise.allSettled([previous, run]).then(() => {}),
+    );
     return run;
   }
 

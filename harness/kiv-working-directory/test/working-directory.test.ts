@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
@@ -123,4 +123,10 @@ test("an agent whose directory is gone goes back to where its session began", as
   assert.equal(await service.ensure(agent), work);
   assert.equal(service.get(agent.session), work);
   assert.equal(told.at(-1), `The working directory "${gone}" is unavailable. The working directory is now "${work}".`);
+
+  await mkdir(gone);
+  await service.set(agent, "a");
+  await rm(gone, { recursive: true });
+  await symlink("a", gone);
+  assert.equal(await service.ensure(agent), work, "a circle of links is no directory either");
 });
