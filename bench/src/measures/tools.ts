@@ -55,6 +55,8 @@ export const measures: Measure[] = [
         execute: nothing,
       });
       const { signal } = new AbortController();
+      const { results } = await tools.execute({ calls, signal });
+      if (results.some(({ result }) => result.isError)) throw new Error("the calls fail");
       const repeat = async (batch: () => Promise<unknown>): Promise<void> => {
         for (let count = 0; count < BATCHES; count += 1) await batch();
       };

@@ -11,9 +11,9 @@ import { toolErrorMessage, ToolNotFoundError, ToolRefusedError } from "./tool-er
 import type { PreExecuteDecision } from "./tool-events.ts";
 import type { ToolExecution } from "./tool-execution.ts";
 import {
+  createSuccessResult,
   failureResult,
   materializeFinalResult,
-  successResult,
   toolAbortedBeforeDispatchResult,
   toolAbortedResult,
 } from "./tool-result.ts";
@@ -87,7 +87,7 @@ export class CallRunner {
       execution.signal.throwIfAborted();
       call.isDispatched = true;
       const value = await this.callTool(definition, execution);
-      return successResult(execution, definition, value, this.concluding.has(execution.token));
+      return createSuccessResult(execution, definition, value, this.concluding.has(execution.token));
     } catch (error) {
       const { signal } = execution;
       if (!signal.aborted) return failureResult(error);
@@ -150,11 +150,11 @@ export class CallRunner {
 
   private finish(call: PendingCall, result: ToolResult): ToolResult {
     const final = projectedResult(call, result);
-    this.announce(call, final);
+    this.notifyResult(call, final);
     return final;
   }
 
-  private announce({ carrier, execution }: PendingCall, result: ToolResult): void {
+  private notifyResult({ carrier, execution }: PendingCall, result: ToolResult): void {
     Object.freeze(execution);
     const warn = (error: unknown): void => {
       const call = `tool "${execution.name}" (${execution.callId})`;

@@ -2,7 +2,7 @@ import type { ToolContext, ToolResult } from "./batch.ts";
 import type { ToolDefinition } from "./tool-definition.ts";
 import type { PostExecuteDecision } from "./tool-events.ts";
 import type { ToolExecution } from "./tool-execution.ts";
-import { errorResult, materializeFinalResult, successResult } from "./tool-result.ts";
+import { createSuccessResult, errorResult, materializeFinalResult } from "./tool-result.ts";
 
 /** Makes a result that a hook has written in the tool's stead into one that the tool could have had. */
 export function normalizeDispatchResult(
@@ -12,7 +12,7 @@ export function normalizeDispatchResult(
   concludesTurn: boolean,
 ): ToolResult {
   if (result.isError) return materializeFinalResult(result, execution.name);
-  const own = successResult(execution, definition, result.value, concludesTurn || result.concludesTurn);
+  const own = createSuccessResult(execution, definition, result.value, concludesTurn || result.concludesTurn);
   return withContexts(own, result.additionalContexts, execution.name);
 }
 
@@ -33,7 +33,7 @@ export function reviewedResult(
   }
   const { content, value, additionalContexts } = decision;
   const isRewritten = value !== undefined && !result.isError && definition !== undefined;
-  const reviewed = isRewritten ? successResult(execution, definition, value, result.concludesTurn) : result;
+  const reviewed = isRewritten ? createSuccessResult(execution, definition, value, result.concludesTurn) : result;
   if (content === undefined && !additionalContexts?.length && !isRewritten) return result;
   return withContexts({ ...reviewed, ...(content && { content }) }, contexts, name);
 }

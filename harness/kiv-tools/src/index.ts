@@ -29,6 +29,7 @@ export type { PostExecuteDecision, PreExecuteDecision } from "./tool-events.ts";
 export type { ToolExecution } from "./tool-execution.ts";
 export { nativeToolExecutor, projectToolSchema, type ToolExecutor, type ToolExecutorSection } from "./tool-executor.ts";
 export type { ToolFilter } from "./tool-layer.ts";
+export { TOOL_ABORTED, TOOL_ABORTED_BEFORE_DISPATCH } from "./tool-result.ts";
 export type { ToolRunner } from "./tool-runner.ts";
 export { validateJsonSchemaValue } from "./validate-value.ts";
 export { ToolsService, ToolsService as default } from "./tools-service.ts";

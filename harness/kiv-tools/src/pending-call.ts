@@ -55,13 +55,13 @@ export function pendingCall(call: ToolCall, batch: ToolBatch, registry: ToolRegi
 }
 
 /** Whether a call may run beside others. All doubts say that it runs alone. */
-export function isParallel({ execution, registration, fault }: PendingCall): boolean {
-  if (fault) return false;
+export function executionMode({ execution, registration, fault }: PendingCall): "parallel" | "exclusive" {
+  if (fault) return "exclusive";
   try {
-    return registration?.definition.isConcurrencySafe?.(execution.arguments) === true;
+    return registration?.definition.isConcurrencySafe?.(execution.arguments) === true ? "parallel" : "exclusive";
   } catch {
     // The tool can't tell, so it isn't known to be safe.
-    return false;
+    return "exclusive";
   }
 }
 

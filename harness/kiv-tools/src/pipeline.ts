@@ -2,7 +2,7 @@ import { assertPositiveInteger } from "@quorvane-ai/kiv-util-timeout";
 import type { Context } from "@quorvane-ai/trellon";
 import type { ToolBatch, ToolBatchOutcome, ToolCall, ToolResult } from "./batch.ts";
 import { CallRunner } from "./call-runner.ts";
-import { isParallel, type PendingCall, pendingCall } from "./pending-call.ts";
+import { executionMode, type PendingCall, pendingCall } from "./pending-call.ts";
 import { RunningCalls } from "./running-calls.ts";
 import type { ToolExecution } from "./tool-execution.ts";
 import type { ToolRegistry } from "./tool-registry.ts";
@@ -27,7 +27,7 @@ export class ToolExecutionPipeline {
     for (const [place, call] of calls.entries()) {
       await running.untilAtMost(maxParallel - 1);
       const pending = pendingCall(call, batch, this.registry);
-      const isAlone = !isParallel(pending);
+      const isAlone = executionMode(pending) === "exclusive";
       if (isAlone) {
         await running.untilAtMost(0);
         await this.runner.untilQuiet(pending);

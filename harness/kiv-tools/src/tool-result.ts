@@ -6,8 +6,11 @@ import { toolErrorMessage, ToolOutputError, ToolProjectionError } from "./tool-e
 import type { ToolExecution } from "./tool-execution.ts";
 import { validateJsonSchemaValue } from "./validate-value.ts";
 
+export const TOOL_ABORTED = "TOOL_ABORTED";
+export const TOOL_ABORTED_BEFORE_DISPATCH = "TOOL_ABORTED_BEFORE_DISPATCH";
+
 /** The result of a tool that answered with `candidate`. Fails when that isn't what the tool had declared. */
-export function successResult(
+export function createSuccessResult(
   { arguments: args, name }: ToolExecution,
   { output }: ToolDefinition,
   candidate: unknown,
@@ -61,13 +64,13 @@ export function failureResult(error: unknown, contexts?: readonly ToolContext[])
 
 /** For a call that was aborted while its tool ran. What `prior` has to tell beside its content is kept. */
 export function toolAbortedResult(prior?: ToolResult): ToolError {
-  const info = { name: "AbortError", code: "TOOL_ABORTED" };
+  const info = { name: "AbortError", code: TOOL_ABORTED };
   return errorResult("tool call aborted", info, prior?.additionalContexts);
 }
 
 /** For a call that was aborted and whose tool never ran. */
 export function toolAbortedBeforeDispatchResult(prior?: ToolResult): ToolError {
-  const info = { name: "AbortError", code: "TOOL_ABORTED_BEFORE_DISPATCH" };
+  const info = { name: "AbortError", code: TOOL_ABORTED_BEFORE_DISPATCH };
   return errorResult("tool call aborted before dispatch", info, prior?.additionalContexts);
 }
 
