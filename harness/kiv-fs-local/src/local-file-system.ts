@@ -28,7 +28,6 @@ import { expandHome, localDisplayPath } from "./display-path.ts";
 import { assertNotAborted, fsErrorFromErrno, isMissing, writeIoError } from "./failures.ts";
 import { type FileProbe, probe } from "./file-probe.ts";
 import { KeyLocks } from "./key-locks.ts";
-import { applyLiteralEdit } from "./literal-edit.ts";
 import { deleteFile, moveFile, rewriteFile, writeFile } from "./mutations.ts";
 import { readByteWindow, readWholeBytes, readWholeText, streamWholeText } from "./read-file.ts";
 import { realTarget } from "./real-target.ts";
@@ -151,8 +150,7 @@ export class LocalFileSystem extends Service implements FileSystem {
     signal?: AbortSignal,
     policy?: SandboxPolicy,
   ): Promise<FsEditResult> {
-    const change = (text: string): string => applyLiteralEdit(text, edit, target.displayPath);
-    return this.mutate([target], policy, () => rewriteFile("edit", target, change, expectation, signal));
+    return this.mutate([target], policy, () => rewriteFile(target, edit, expectation, signal));
   }
 
   patchText(
@@ -163,7 +161,7 @@ export class LocalFileSystem extends Service implements FileSystem {
     policy?: SandboxPolicy,
   ): Promise<FsEditResult> {
     const change = (text: string): string => applyHunks(text, hunks);
-    return this.mutate([target], policy, () => rewriteFile("patch", target, change, expectation, signal));
+    return this.mutate([target], policy, () => rewriteFile(target, change, expectation, signal));
   }
 
   moveText(

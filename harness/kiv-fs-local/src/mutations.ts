@@ -3,6 +3,7 @@ import {
   type FsDeleteResult,
   type FsEditResult,
   FsError,
+  type FsLiteralEdit,
   type FsTarget,
   type FsVersionExpectation,
   type FsWriteExpectation,
@@ -21,6 +22,7 @@ import {
 } from "./failures.ts";
 import { type FileProbe, probe } from "./file-probe.ts";
 import { withHeldDirectory } from "./held-directory.ts";
+import { applyLiteralEdit } from "./literal-edit.ts";
 import { publishFile } from "./publish-file.ts";
 import { withLfEndings } from "./text-content.ts";
 
@@ -50,18 +52,18 @@ export async function writeFile(
 }
 
 export async function rewriteFile(
-  verb: "edit" | "patch",
   target: FsTarget,
-  change: (text: string) => string,
+  change: FsLiteralEdit | ((text: string) => string),
   expectation: FsVersionExpectation | undefined,
   signal: AbortSignal | undefined,
 ): Promise<FsEditResult> {
-  const found = await requireFile(verb, target, expectation);
+  const isPatch = typeof change === "function";
+  const found = await requireFile(isPatch ? "patch" : "edit", target, expectation);
   const { text, restore } = await readForEdit(target, signal);
-  const after = change(text);
+  const after = isPatch ? change(text) : applyLiteralEdit(text, change, target.displayPath);
+  const content = isPatch ? restore(after) : restore(after, change);
   const predecessor = { path: target.targetKey, found };
-  const replaced = found.version;
-  const version = await publishFile({ target, content: restore(after), predecessor, replaced, signal });
+  const version = await publishFile({ target, content, predecessor, replaced: found.version, signal });
   return { version, before: text, after };
 }
 

@@ -34,6 +34,10 @@ test("a replacement throughout a large file leaves its line endings", { timeout:
   writeFileSync(at("file"), stored);
   await fs.editText(await target("file"), { oldString: "b", newString: "c", replaceAll: true });
   assert.ok(readFileSync(at("file"), "utf8") === stored.replaceAll("b", "c"));
+
+  writeFileSync(at("file"), "stays\r\ngoes\nstays\n".repeat(5_000));
+  await fs.editText(await target("file"), { oldString: "goes\n", newString: "", replaceAll: true });
+  assert.ok(readFileSync(at("file"), "utf8") === "stays\r\nstays\n".repeat(5_000));
 });
 
 test("literal text has to be found once, or is replaced everywhere", async (t) => {
