@@ -68,7 +68,10 @@ export class PermissionPresetService extends Service {
     this.ctx.on("agent/created", ({ agent, source }) => this.prepare(agent.session, source));
   }
 
-  /** Offers "auto" for as long as the calling plugin lives. `admit` is asked when a session chooses it or comes back with it, and refuses by throwing. */
+  /**
+   * Offers "auto" for as long as the calling plugin lives. `admit` is asked when a session chooses it or comes back with
+   * it, and refuses by throwing.
+   */
   registerAuto(admit: () => void): () => Promise<void> {
     return this.ctx.effect(() => {
       if (this.admitAuto) throw new Error('permission: preset "auto" is already registered');
