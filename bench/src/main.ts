@@ -30,7 +30,7 @@ async function measureFile(file: string): Promise<void> {
     await race.end?.();
     const isGood = ratio <= limit;
     const verdict = isGood ? "" : "  too slow";
-    console.log(`${name.padEnd(60)} ${ratio.toFixed(2).padStart(8)} × (limit ${limit})${verdict}`);
+    console.log(`${name.padEnd(76)} ${ratio.toFixed(2).padStart(5)} × (limit ${limit})${verdict}`);
     if (!isGood) process.exitCode = 1;
   }
 }
