@@ -42,17 +42,12 @@ export function isApprovedApproval({ state }: Pick<ApprovalItem, "state">): bool
   return (APPROVED_APPROVAL_STATES as readonly ApprovalState[]).includes(state);
 }
 
-/** The card on which a proposal waits for a decision. */
-export interface ApprovalItem {
-  id: string;
-  schema_version: number;
-  /** 1 at first, and one more with each new version of the proposal. */
-  revision: number;
+/** What the proposer says, and the card keeps. */
+interface Proposal {
   /** "outbound_draft", "staged_change", or a kind that a feature brings. */
   kind: string;
   workspace_id: string;
   role_id?: string;
-  state: ApprovalState;
   /** Proposals with the same key are one card as long as it is open. */
   dedupe_key?: string;
   title: string;
@@ -60,15 +55,24 @@ export interface ApprovalItem {
   payload: JsonValue;
   proposer: Proposer;
   subject: ApprovalSubject;
-  evidence: Evidence;
-  automation: Automation;
   routing: Routing;
   priority: ApprovalPriority;
   due_at?: string;
-  /** Absent on a card that never expires. */
-  expires_at?: string;
   options?: ApprovalOption[];
   autonomy_tag?: AutonomyTag;
+}
+
+/** The card on which a proposal waits for a decision. */
+export interface ApprovalItem extends Proposal {
+  id: string;
+  schema_version: number;
+  /** 1 at first, and one more with each new version of the proposal. */
+  revision: number;
+  state: ApprovalState;
+  evidence: Evidence;
+  automation: Automation;
+  /** Absent on a card that never expires. */
+  expires_at?: string;
   deliveries: Delivery[];
   links: ApprovalLinks;
   decision?: ApprovalDecision;
@@ -215,25 +219,11 @@ export interface CreationContext extends SnapshotProvenance {
 }
 
 /** A proposal, as it is handed in. */
-export interface ApprovalInput {
+export interface ApprovalInput extends Proposal {
   schema_version?: number;
-  workspace_id: string;
-  kind: string;
-  role_id?: string;
-  dedupe_key?: string;
-  title: string;
-  summary: string;
-  payload: JsonValue;
-  proposer: Proposer;
-  subject: ApprovalSubject;
   evidence: Omit<Evidence, "precheck"> & Partial<Pick<Evidence, "precheck">>;
   automation?: Pick<Automation, "level_at_creation"> & Partial<Automation>;
-  routing: Routing;
-  priority: ApprovalPriority;
-  due_at?: string;
   expires_at?: string;
-  options?: ApprovalOption[];
-  autonomy_tag?: AutonomyTag;
   links?: Partial<ApprovalLinks>;
   context?: CreationContext;
 }

@@ -22,9 +22,8 @@ export type ChangeStatus =
 /** Only a change of low risk can be approved without a person. */
 export type RiskClass = "low" | "medium" | "high";
 
-/** A change of a record or of something on a platform, which waits for its card. */
-export interface ChangeRecord {
-  id: string;
+/** What the proposer says of a change, and its record keeps. */
+interface ProposedChange {
   workspace_id: string;
   role_id?: string;
   assignment_id?: string;
@@ -38,6 +37,12 @@ export interface ChangeRecord {
   after: JsonValue;
   notes?: string[];
   created_by: Pick<Actor, "kind" | "id">;
+  money?: Money;
+}
+
+/** A change of a record or of something on a platform, which waits for its card. */
+export interface ChangeRecord extends ProposedChange {
+  id: string;
   /** The card on which the change is decided. */
   approval_item_id?: string;
   status: ChangeStatus;
@@ -48,7 +53,6 @@ export interface ChangeRecord {
   /** That of the card, as it was approved. */
   execution_snapshot?: ExecutionSnapshot;
   apply?: ChangeApply;
-  money?: Money;
   created_at: string;
   updated_at: string;
 }
@@ -92,24 +96,11 @@ export interface ExecutionError {
 }
 
 /** A change, as it is handed in to be staged. */
-export interface ChangeInput {
-  workspace_id: string;
-  role_id?: string;
-  assignment_id?: string;
-  run_id?: string;
-  change_set_id?: string;
-  kind: string;
-  target: RecordRef;
-  field?: string;
-  before: JsonValue;
-  after: JsonValue;
-  notes?: string[];
-  money?: Money;
+export interface ChangeInput extends ProposedChange {
   /** The version of the target that the proposer had read. */
   record_version?: string;
   /** When nothing is said, a person decides: it is high where money moves, else medium. */
   risk_class?: RiskClass;
-  created_by: Pick<Actor, "kind" | "id">;
   mandate: Mandate;
   level: AutonomyLevel;
   /** How the change was classified, and what earlier decisions say about such changes. */
