@@ -12,13 +12,32 @@ const STATEMENT = /^(?:import\s*|(?:import|export)\s[\w\s{},*$]*\bfrom\s*)"([^"]
 const CALL = /\bimport(?:\.meta\.resolve)?\(\s*"([^"]+)"/g;
 const LAZY_REQUIRE = /\bcreateLazyRequire(?:<[^(]*>)?\(\s*"([^"]+)",\s*import\.meta\.url/g;
 const IMPORTS = [STATEMENT, CALL, LAZY_REQUIRE];
+const STAR_EXPORT = /^export (?:type )?\* from "([^"]+)"/gm;
+/** Browsers load these packages too. */
+const WITHOUT_RUNTIME_MODULES = new Set(["@plenvaro/contracts"]);
 /** A bundle imports nothing itself: the harness loads what its rows name. */
 const PLUGIN_ROW = /^\s*(?:- )?name: "?(@[\w@./-]+)"?$/gm;
 
 /** What is wrong with the imports between packages, a line each. */
 export function packageGraphFaults(packages: Workspace[]): string[] {
   const bundles = new Set(packages.filter(({ manifest }) => manifest.kiv?.bundle).map(({ manifest }) => manifest.name));
-  return [...packages.flatMap((item) => importFaults(item, bundles)), ...cycleFaults(packages)];
+  return [
+    ...packages.flatMap((item) => [...importFaults(item, bundles), ...starFaults(item), ...runtimeModuleFaults(item)]),
+    ...cycleFaults(packages),
+  ];
+}
+
+function starFaults({ directory }: Workspace): string[] {
+  return specifiersIn(directory, "src/**/*.{ts,tsx}", [STAR_EXPORT]).map(
+    ({ file, specifier }) => `${relative(repositoryRoot, file)} exports all of ${specifier}: name what it offers`,
+  );
+}
+
+function runtimeModuleFaults({ directory, manifest }: Workspace): string[] {
+  if (!WITHOUT_RUNTIME_MODULES.has(manifest.name)) return [];
+  return specifiersIn(directory, "src/**/*.{ts,tsx}", IMPORTS)
+    .filter(({ specifier }) => isBuiltin(specifier))
+    .map(({ file, specifier }) => `${relative(repositoryRoot, file)} imports ${specifier}, which no browser has`);
 }
 
 function importFaults({ directory, manifest }: Workspace, bundles: Set<string>): string[] {

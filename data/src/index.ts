@@ -19,14 +19,14 @@ export {
   type CollectionDefinition,
   type FieldDefinition,
 } from "./collection.ts";
-export * from "./data-error.ts";
-export * from "./data-key.ts";
+export { DataError, type DataErrorCode } from "./data-error.ts";
+export { DATA_KEY_ENV, parseDataKey } from "./data-key.ts";
 export { decryptValue, encryptValue, ERASED, type EncryptedValue } from "./encrypted-value.ts";
-export * from "./policy-gate.ts";
+export { compilePolicies, type Enforcer, PolicyGate, type PolicyRule } from "./policy-gate.ts";
 export type { RecordChanges } from "./record-changes.ts";
-export * from "./sensitivity.ts";
-export * from "./sql-data-store.ts";
-export * from "./sqlite-data-store.ts";
+export { isSensitivity, sensAtMost, SENSITIVITIES, type Sensitivity, sensitivityRank } from "./sensitivity.ts";
+export { type ListOptions, SqlDataStore, type SqlDataStoreOptions } from "./sql-data-store.ts";
+export { SqliteDataStore, type SqliteDataStoreOptions } from "./sqlite-data-store.ts";
 export { SqlSubjectKeyring } from "./sql-subject-keyring.ts";
 export { subjectOf } from "./stored-fields.ts";
 export type { DataRecord, RecordEnvelope } from "./stored-row.ts";

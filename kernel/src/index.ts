@@ -1,12 +1,23 @@
-export * from "./event-chain.ts";
-export * from "./event-log.ts";
-export * from "./event-query.ts";
-export * from "./event-row.ts";
-export * from "./fixed-clock.ts";
-export * from "./halt-scopes.ts";
-export * from "./hello-module.ts";
-export * from "./kernel-error.ts";
-export * from "./module-checks.ts";
-export * from "./module-manifest.ts";
-export * from "./module-registry.ts";
-export * from "./ulid.ts";
+export { type ChainVerdict, verifyRows } from "./event-chain.ts";
+export { type EventLogOptions, SqliteEventLog } from "./event-log.ts";
+export { buildReadQuery, type EventFilter, type EventQuery } from "./event-query.ts";
+export {
+  assertEventInput,
+  buildEnvelope,
+  EVENT_COLUMNS,
+  EVENT_SCHEMA_VERSION,
+  eventHash,
+  type EventRow,
+  type EventStamp,
+  insertParams,
+  requireText,
+  toEnvelope,
+} from "./event-row.ts";
+export { FixedClock } from "./fixed-clock.ts";
+export { HALT_SCOPES, type HaltScope, isHalted, parseHaltEnv, parseHaltFile } from "./halt-scopes.ts";
+export { greetings, type HelloConfig, helloModule, type ModuleContext } from "./hello-module.ts";
+export { invalidInput, KernelError, type KernelErrorOptions } from "./kernel-error.ts";
+export { checkShape, checkTrust, checkVersions, contractsOf, type TrustRules } from "./module-checks.ts";
+export { messageOf, type ModuleEntry, readManifest } from "./module-manifest.ts";
+export { type ModuleHealth, ModuleRegistry, type ModuleRegistryOptions } from "./module-registry.ts";
+export { createUlidFactory, encodeTime } from "./ulid.ts";

@@ -1,27 +1,49 @@
 export { migrate, schemaVersion } from "@plenvaro/core";
 export type { ApplyLock, ApplyLockRequest } from "./apply-locks.ts";
-export * from "./apply-timer.ts";
-export * from "./approval-bus.ts";
-export * from "./budget.ts";
-export * from "./business-hours.ts";
+export { applyRegularly } from "./apply-timer.ts";
+export { type ApprovalBusImpl, createApprovalBus } from "./approval-bus.ts";
+export { counterKey, counterKindOf, localDay, reservationFor } from "./budget.ts";
+export { businessHoursBetween, hoursBetween } from "./business-hours.ts";
 export { holdUntilMs } from "./card-lifetime.ts";
 export { isKnownKind } from "./cards.ts";
-export * from "./change-ledger.ts";
-export * from "./create-txn.ts";
+export { type ChangeLedgerImpl, createChangeLedger, dedupeKey } from "./change-ledger.ts";
+export { createTxn, type Txn } from "./create-txn.ts";
 export type { BatchResult } from "./deciding.ts";
 export type { Reroute } from "./escalating.ts";
-export * from "./escalation-trail.ts";
+export {
+  appendEscalationStep,
+  deciderIsLegitimate,
+  escalationDigest,
+  escalationTierHeldBy,
+  verifiedEscalatedRecipients,
+  verifiedEscalationSteps,
+} from "./escalation-trail.ts";
 export { boundRecipients, finalPayload, mandateHash, snapshotPayload } from "./execution-snapshot.ts";
-export * from "./executor.ts";
-export * from "./migrations.ts";
+export { type ApplyEntry, Executor, type Reconciliation } from "./executor.ts";
+export { MIGRATIONS } from "./migrations.ts";
 export { isManualSendDraft } from "./payload.ts";
-export * from "./policy.ts";
-export * from "./ports.ts";
+export { DAY_MS, DEFAULT_POLICY, expiryFor, type TxnPolicy } from "./policy.ts";
+export type {
+  ApplyOptions,
+  ApprovalDirectory,
+  CurrentFacts,
+  ExecutionOptions,
+  ExpiryTarget,
+  OutwardChecker,
+  TxnOptions,
+} from "./ports.ts";
 export { runPrecheck, scanSecrets, type Precheck } from "./precheck.ts";
 export { normalizeCreateInput } from "./proposal.ts";
 export type { QueueFilter } from "./queue.ts";
 export type { Amendment } from "./revising.ts";
 export { TxnRuntime, type Announce, type Announcement } from "./runtime.ts";
-export * from "./txn-error.ts";
-export * from "./txn-store.ts";
+export { TxnError, type TxnErrorCode } from "./txn-error.ts";
+export {
+  type ApprovalFilter,
+  type ChangeFilter,
+  createSqliteTxnStore,
+  MemoryTxnStore,
+  type Reservation,
+  SqliteTxnStore,
+} from "./txn-store.ts";
 export type { UndoVerdict } from "./undoing.ts";

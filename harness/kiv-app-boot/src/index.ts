@@ -1,4 +1,4 @@
-export * from "./app-services.ts";
+export type { AppReady } from "./app-services.ts";
 export { formatActivationError, inactiveDiagnostic } from "./activation-errors.ts";
 export { barePackageName } from "./package-name.ts";
 export { BIN_NAME, BootError } from "./boot-error.ts";

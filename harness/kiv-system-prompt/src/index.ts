@@ -1,5 +1,5 @@
 // The tool service adds members to `ToolSet` by merging: that reaches declarations through `export *` alone.
-export * from "./prompt-part.ts";
+export type { PromptPart, PromptVariable, PromptView, ToolSet } from "./prompt-part.ts";
 export { interpolate, type PromptText } from "./interpolate.ts";
 export { type ContextSlot, PERSONA_PREFIX_SECTION, PERSONA_SUFFIX_SECTION, type SectionSlot } from "./part-orders.ts";
 export {

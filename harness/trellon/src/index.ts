@@ -1,7 +1,7 @@
 // Packages add members to `Context` and `Events` by merging: that reaches declarations through `export *` alone.
-export * from "./context.ts";
-export * from "./events.ts";
-export * from "./fiber.ts";
+export { Context } from "./context.ts";
+export { type DispatchMode, type Events, EventsService, type ListenerOptions } from "./events.ts";
+export { type Application, emitPluginDisposed, Fiber, type UpdateHook } from "./fiber.ts";
 export { ValidationError, resolveConfig, type ConfigSchema } from "./config.ts";
 export { DisposableList } from "./disposable-list.ts";
 export type { Disposer, EffectResult } from "./effect-result.ts";
