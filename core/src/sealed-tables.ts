@@ -18,7 +18,7 @@ export const RECORDS_SEALED_SPECS: Readonly<Record<string, readonly SealedTable[
     { table: "approval_contexts", id: ["id"], cols: ["json"] },
     { table: "approval_revisions", id: ["id", "revision"], cols: ["json"] },
     { table: "changes", id: ["id"], cols: ["json"] },
-    { table: "untold_events", id: ["id"], cols: ["json"] },
+    { table: "event_outbox", id: ["id"], cols: ["json"] },
   ],
   "work.sqlite": [{ table: "matters", id: ["id"], cols: ["json"] }],
   "channels.sqlite": [

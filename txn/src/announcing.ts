@@ -1,5 +1,5 @@
 import type { Actor, ApprovalItem, ChangeRecord, Correlation } from "@plenvaro/contracts";
-import { changeIdOf } from "./payload.ts";
+import { changeIdOf } from "./cards/payload.ts";
 import type { Announce, Announcement } from "./runtime.ts";
 
 /** The package, where it acts by its own rules. */
@@ -28,7 +28,7 @@ export function originOf(item: ApprovalItem): Partial<Correlation> {
   return { ...(run_id !== undefined && { run_id }), ...(change_id !== undefined && { change_id }) };
 }
 
-/** Tells of a new card, and of each new version of one. */
+/** Announces a new card, and each new version of one. */
 export function emitCreated(announce: Announce, item: ApprovalItem): void {
   const { proposer, evidence, kind, revision, dedupe_key = null, title, state } = item;
   const run = evidence.run_id === undefined ? {} : { run_id: evidence.run_id };

@@ -1,15 +1,15 @@
 export { migrate, schemaVersion } from "@plenvaro/core";
-export type { ApplyLock, ApplyLockRequest } from "./apply-locks.ts";
-export { applyRegularly } from "./apply-timer.ts";
-export { type ApprovalBusImpl, createApprovalBus } from "./approval-bus.ts";
-export { counterKey, counterKindOf, localDay, reservationFor } from "./budget.ts";
-export { businessHoursBetween, hoursBetween } from "./business-hours.ts";
-export { holdUntilMs } from "./card-lifetime.ts";
-export { isKnownKind } from "./cards.ts";
-export { type ChangeLedgerImpl, createChangeLedger, dedupeKey } from "./change-ledger.ts";
+export type { ApplyLock, ApplyLockRequest } from "./store/apply-locks.ts";
+export { applyRegularly } from "./execution/apply-timer.ts";
+export { type ApprovalBusImpl, createApprovalBus } from "./cards/approval-bus.ts";
+export { counterKey, counterKindOf, localDay, reservationFor } from "./changes/budget.ts";
+export { businessHoursBetween, hoursBetween } from "./cards/business-hours.ts";
+export { holdUntilMs } from "./cards/card-lifetime.ts";
+export { isKnownKind } from "./cards/cards.ts";
+export { type ChangeLedgerImpl, createChangeLedger, dedupeKey } from "./changes/change-ledger.ts";
 export { createTxn, type Txn } from "./create-txn.ts";
-export type { BatchResult } from "./deciding.ts";
-export type { Reroute } from "./escalating.ts";
+export type { BatchResult } from "./cards/deciding.ts";
+export type { Reroute } from "./cards/escalating.ts";
 export {
   appendEscalationStep,
   deciderIsLegitimate,
@@ -17,11 +17,11 @@ export {
   escalationTierHeldBy,
   verifiedEscalatedRecipients,
   verifiedEscalationSteps,
-} from "./escalation-trail.ts";
-export { boundRecipients, finalPayload, mandateHash, snapshotPayload } from "./execution-snapshot.ts";
-export { type ApplyEntry, Executor, type Reconciliation } from "./executor.ts";
-export { MIGRATIONS } from "./migrations.ts";
-export { isManualSendDraft } from "./payload.ts";
+} from "./cards/escalation-trail.ts";
+export { boundRecipients, finalPayload, mandateHash, snapshotPayload } from "./execution/execution-snapshot.ts";
+export { type ApplyEntry, Executor, type Reconciliation } from "./execution/executor.ts";
+export { MIGRATIONS } from "./store/migrations.ts";
+export { isManualSendDraft } from "./cards/payload.ts";
 export { DAY_MS, DEFAULT_POLICY, expiryFor, type TxnPolicy } from "./policy.ts";
 export type {
   ApplyOptions,
@@ -32,10 +32,10 @@ export type {
   OutwardChecker,
   TxnOptions,
 } from "./ports.ts";
-export { runPrecheck, scanSecrets, type Precheck } from "./precheck.ts";
-export { normalizeCreateInput } from "./proposal.ts";
-export type { QueueFilter } from "./queue.ts";
-export type { Amendment } from "./revising.ts";
+export { runPrecheck, scanSecrets, type Precheck } from "./cards/precheck.ts";
+export { normalizeCreateInput } from "./cards/proposal.ts";
+export type { QueueFilter } from "./cards/queue.ts";
+export type { Amendment } from "./cards/revising.ts";
 export { TxnRuntime, type Announce, type Announcement } from "./runtime.ts";
 export { TxnError, type TxnErrorCode } from "./txn-error.ts";
 export {
@@ -45,5 +45,5 @@ export {
   MemoryTxnStore,
   type Reservation,
   SqliteTxnStore,
-} from "./txn-store.ts";
-export type { UndoVerdict } from "./undoing.ts";
+} from "./store/txn-store.ts";
+export type { UndoVerdict } from "./cards/undoing.ts";

@@ -9,7 +9,7 @@ import type {
 } from "@plenvaro/contracts";
 import type { Clock } from "@plenvaro/core";
 import type { TxnPolicy } from "./policy.ts";
-import type { SqliteTxnStore } from "./txn-store.ts";
+import type { SqliteTxnStore } from "./store/txn-store.ts";
 
 type Awaitable<T> = T | Promise<T>;
 

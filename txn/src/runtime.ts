@@ -9,14 +9,14 @@ import type {
   SnapshotComponents,
 } from "@plenvaro/contracts";
 import { systemClock } from "@plenvaro/core";
-import { EventTeller } from "./event-teller.ts";
-import { createSnapshot } from "./execution-snapshot.ts";
-import { hasText } from "./payload.ts";
+import { EventPublisher } from "./event-publisher.ts";
+import { createSnapshot } from "./execution/execution-snapshot.ts";
+import { hasText } from "./cards/payload.ts";
 import { DEFAULT_POLICY, type TxnPolicy } from "./policy.ts";
 import type { TxnOptions } from "./ports.ts";
 import { TxnError } from "./txn-error.ts";
 import { createIdFactory } from "./txn-id.ts";
-import { MemoryTxnStore, type SqliteTxnStore } from "./txn-store.ts";
+import { MemoryTxnStore, type SqliteTxnStore } from "./store/txn-store.ts";
 
 export interface Announcement {
   workspace_id: string;
@@ -39,12 +39,12 @@ export class TxnRuntime {
   readonly newId: (prefix: string) => string;
   /** Applies an approved card. It is the executor's, which itself stands on this runtime, so it comes later. */
   applier: ((item: ApprovalItem) => Promise<unknown>) | undefined;
-  private readonly teller: EventTeller;
+  private readonly publisher: EventPublisher;
 
   constructor(opts: TxnOptions) {
     this.opts = opts;
     this.store = opts.store ?? new MemoryTxnStore();
-    this.teller = new EventTeller(this.store.untold, opts.eventSink);
+    this.publisher = new EventPublisher(this.store.outbox, opts.eventSink);
     this.policy = { ...DEFAULT_POLICY, ...opts.policy };
     this.newId = createIdFactory(
       () => this.now(),
@@ -69,25 +69,25 @@ export class TxnRuntime {
   }
 
   /**
-   * Takes one step: everything that it writes, and the events that tell of it, in one transaction. Events that the sink
-   * refuses don't undo the step. They wait with the other untold ones.
+   * Takes one step: everything that it writes, and the events that report it, in one transaction. Events that the sink
+   * refuses don't undo the step. They wait in the outbox.
    */
   async commit<T>(write: (announce: Announce) => T): Promise<T> {
     const { result, about } = this.record(write);
-    await this.teller.tell(about).catch(() => undefined);
+    await this.publisher.publish(about).catch(() => undefined);
     return result;
   }
 
-  /** Tells of something that changes no record. Fails when the sink does. */
+  /** Publishes an event that changes no record. Fails when the sink does. */
   async emit(type: string, announcement: Announcement): Promise<EventEnvelope> {
     const { result, about } = this.record((announce) => announce(type, announcement));
-    await this.teller.tell(about);
+    await this.publisher.publish(about);
     return result;
   }
 
-  /** Tells what a crash, or a sink that failed, has left untold. Fails when the sink still does. */
-  tellRest(): Promise<void> {
-    return this.teller.tell();
+  /** Publishes what a crash, or a sink that failed, has left in the outbox. Fails when the sink still does. */
+  publishPending(): Promise<void> {
+    return this.publisher.publish();
   }
 
   /** One function for what is approved and for what is about to be applied, so that the two can be compared. */
@@ -103,7 +103,7 @@ export class TxnRuntime {
         const { item_id, subject } = announcement;
         if (item_id !== undefined) this.store.pushEventId(item_id, event.id);
         const spokenOf = item_id ?? subject?.id ?? event.id;
-        this.store.untold.put({ about: spokenOf, event });
+        this.store.outbox.put({ about: spokenOf, event });
         about.add(spokenOf);
         return event;
       }),
@@ -113,7 +113,7 @@ export class TxnRuntime {
 
   private envelope(type: string, announcement: Announcement): EventEnvelope {
     const { workspace_id, actor, subject, correlation, payload } = announcement;
-    // No journal takes such an event. What can't be told isn't done either: this ends the whole write.
+    // No journal takes such an event. What can't be published isn't done either: this ends the whole write.
     if (!hasText(workspace_id) || !hasText(actor.id)) {
       throw new TxnError("invalid_input", `${type}：缺工作区或者操作人`);
     }

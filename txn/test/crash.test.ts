@@ -18,7 +18,7 @@ interface Ending {
   state: string | undefined;
   deliveries: number;
   /** What the journal says of it. */
-  told: string;
+  published: string;
 }
 
 /** Approves and applies in a process that is killed at its nth look at the clock; then goes on after a restart. */
@@ -40,14 +40,14 @@ async function killedAt(nth: number, directory: string, card: { id: string; toke
   await house.executor.applyDue();
   const before = existsSync(outside) ? readFileSync(outside, "utf8").length : 0;
   const state = house.approvals.get(card.id)?.state;
-  const told = typesOf(journal.readSync({ workspace_id: "w1" })).join(", ");
+  const published = typesOf(journal.readSync({ workspace_id: "w1" })).join(", ");
   house.runtime.store.close();
   journal.close();
   const deliveries = before + house.sent.length + house.carriedOut.length;
-  return { died: signal === "SIGKILL", state, deliveries, told };
+  return { died: signal === "SIGKILL", state, deliveries, published };
 }
 
-test("wherever a process dies, nothing happens twice, stays stuck or is left untold", async (t) => {
+test("wherever a process dies, nothing happens twice, stays stuck or is left unpublished", async (t) => {
   const directory = mkdtempSync(join(tmpdir(), "plenvaro-crash-"));
   t.after(() => rmSync(directory, { recursive: true, force: true }));
   const house: House = openHouse({ store: new SqliteTxnStore({ dbPath: join(directory, "txn.sqlite") }) });
@@ -74,7 +74,7 @@ test("wherever a process dies, nothing happens twice, stays stuck or is left unt
       const next = Array.from({ length: AT_ONCE }, (_, index) => killedAt(endings.length + index + 1, directory, card));
       endings.push(...(await Promise.all(next)));
     }
-    const seen = new Set(endings.map(({ state, deliveries, told }) => `${state} ${deliveries} [${told}]`));
+    const seen = new Set(endings.map(({ state, deliveries, published }) => `${state} ${deliveries} [${published}]`));
     // Killed before the approval was stored; or while applying, before or after it had its effect; or at any other time.
     const possible = [
       `applied 1 [${approved}, ${applied}]`,

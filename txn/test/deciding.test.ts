@@ -64,7 +64,7 @@ test("a card is decided by whom it was sent to, in the version that was sent, on
   }
 });
 
-test("a decision is told, and who proposed can't approve where duties are kept apart", async () => {
+test("a decision is published, and who proposed can't approve where duties are kept apart", async () => {
   const house = openHouse();
   const routing = { ...draft().routing, separation_of_duties: true };
   const own = await house.approvals.create(draft({ routing, proposer: { kind: "person", id: "ada" } }));

@@ -11,7 +11,7 @@ function automation(over: object = {}): ApprovalInput["automation"] {
   return { level_at_creation: "L2", mandate_check: { within: true, caps_hit: [] }, ...over };
 }
 
-test("a card is handed to its recipients, and told in order", async () => {
+test("a card is handed to its recipients, and published in order", async () => {
   const house = openHouse();
   const decision = { action: "approve_edited", by: "ada", edited_payload: "old" };
   const claims = { automation: { ...automation(), auto_approved: true }, decision, state: "approved" };

@@ -17,8 +17,11 @@ test("no word of a card is left in a file that gets a key, and every card waits 
   await plain.approvals.amend(id, { payload: { body: `${word} and cream` } });
   await plain.decide(await plain.approvals.create(draft({ title: word })), "ada", { reason: word });
   await staged(plain, { notes: [word] });
-  const untold = openHouse({ store: plain.runtime.store, eventSink: () => Promise.reject(new Error("no journal")) });
-  await untold.approvals.create(draft({ title: word }));
+  const unpublished = openHouse({
+    store: plain.runtime.store,
+    eventSink: () => Promise.reject(new Error("no journal")),
+  });
+  await unpublished.approvals.create(draft({ title: word }));
   plain.runtime.store.close();
   assert.ok(readFileSync(dbPath).includes(word));
 
@@ -29,7 +32,7 @@ test("no word of a card is left in a file that gets a key, and every card waits 
       assert.ok(!readFileSync(join(directory, file)).includes(word), `${file} holds a word of a card`);
     }
     const counts = [store.listApprovals().length, store.listChanges().length, store.revisionsOf(id).length];
-    counts.push(store.getContext(id)?.attachments?.length ?? 0, store.untold.list().length);
+    counts.push(store.getContext(id)?.attachments?.length ?? 0, store.outbox.list().length);
     store.close();
     return counts;
   };

@@ -1,0 +1,168 @@
+import {
+  isApprovedApproval,
+  isOpenApproval,
+  MANDATE_DECIDER,
+  type ApprovalDecision,
+  type ApprovalItem,
+  type ApprovalState,
+  type DecisionAction,
+  type DecisionInput,
+  type DecisionToken,
+  type OutwardCheck,
+} from "@plenvaro/contracts";
+import { aboutCard, personActor } from "../announcing.ts";
+import { applyApproved } from "../execution/applying.ts";
+import { messageOf } from "../execution/attempt.ts";
+import { requireCard, updateCard } from "./cards.ts";
+import { putFreeingBudget } from "../changes/changes.ts";
+import { deciderIsLegitimate } from "./escalation-trail.ts";
+import { currentSnapshot } from "../execution/execution-snapshot.ts";
+import { linkedChange, writeApprovedMarker } from "../changes/linked-change.ts";
+import { wordingOf } from "./payload.ts";
+import { hasReadableHold } from "./precheck.ts";
+import type { TxnRuntime } from "../runtime.ts";
+import { TxnError } from "../txn-error.ts";
+
+const STATE_AFTER: Record<DecisionAction, ApprovalState> = {
+  approve: "approved",
+  approve_edited: "approved_edited",
+  reject: "rejected",
+  defer: "deferred",
+};
+
+const SHOWN_HITS = 3;
+const SHOWN_QUOTE_LENGTH = 60;
+
+/** Records what a person decided, and lets an approved card be applied. */
+export async function decide(runtime: TxnRuntime, id: string, by: string, input: DecisionInput): Promise<ApprovalItem> {
+  const { item: examined } = decidable(runtime, id, by, input);
+  const outward_check = await passOutwardGate(runtime, examined, by, input);
+  const decided = await runtime.commit((announce) => {
+    // Somebody may have decided or revised the card while its text was being examined.
+    const { item, token } = decidable(runtime, id, by, input);
+    const at = runtime.now();
+    const { action, via } = input;
+    runtime.store.putToken({ ...token, used: { at, by, action } });
+    const next = { ...item, state: STATE_AFTER[action], decision: decisionOf(item, by, at, input), outward_check };
+    const stored = updateCard(runtime, next, { execution_snapshot: currentSnapshot(runtime, next) });
+    const payload = { approval_id: id, action, via, revision: item.revision };
+    announce("approval.decided", { ...aboutCard(item), actor: personActor(by), payload });
+
+    if (isApprovedApproval(stored)) writeApprovedMarker(runtime, announce, stored, by, at);
+    const change = linkedChange(runtime, stored);
+    if (action === "reject" && change?.status === "staged") putFreeingBudget(runtime, change);
+    return stored;
+  });
+  if (isApprovedApproval(decided)) await applyApproved(runtime, decided);
+  return decided;
+}
+
+export type BatchResult = { id: string; item: ApprovalItem } | { id: string; error: TxnError };
+
+/** Decides cards of one kind and role alike. One that can't be decided doesn't keep the others. */
+export async function decideBatch(
+  runtime: TxnRuntime,
+  entries: readonly { id: string; decision_token: string }[],
+  by: string,
+  input: Omit<DecisionInput, "decision_token" | "via">,
+): Promise<BatchResult[]> {
+  const items = entries.map(({ id }) => requireCard(runtime, id));
+  if (items.some(({ kind, role_id }) => kind !== items[0]?.kind || role_id !== items[0].role_id)) {
+    throw new TxnError("invalid_input", "批量决定不跨 kind / role（14 §13.4）");
+  }
+  const results: BatchResult[] = [];
+  for (const { id, decision_token } of entries) {
+    try {
+      results.push({ id, item: await decide(runtime, id, by, { ...input, decision_token, via: "batch" }) });
+    } catch (error) {
+      results.push({ id, error: error instanceof TxnError ? error : new TxnError("conflict", messageOf(error)) });
+    }
+  }
+  return results;
+}
+
+/** The card and the token, if this person can decide it in this way now. */
+function decidable(
+  runtime: TxnRuntime,
+  id: string,
+  by: string,
+  { decision_token, action, edited_payload }: DecisionInput,
+): { item: ApprovalItem; token: DecisionToken } {
+  const item = requireCard(runtime, id);
+  const token = runtime.store.getToken(id, decision_token);
+  if (token?.person !== by || !deciderIsLegitimate(item, by)) {
+    throw new TxnError("forbidden", "这张卡不是发给你决定的");
+  }
+  if (!isOpenApproval(item)) throw new TxnError("conflict", `状态 ${item.state} 不可决定`);
+  const isCurrent = token.revision === item.revision && token.snapshot_hash === item.execution_snapshot.hash;
+  const isDelivered = item.deliveries.some(
+    (entry) => entry.decision_token === decision_token && entry.status === "sent",
+  );
+  if (token.revoked || token.used || !isCurrent || !isDelivered) {
+    throw new TxnError("conflict", "这张卡已经变了，刷新后再决定");
+  }
+  if (isApproval(action)) assertApprovable(runtime, item, by);
+  if (action === "approve_edited" && (edited_payload === undefined || !hasReadableHold(edited_payload))) {
+    throw new TxnError("invalid_input", "改后的内容缺失，或者里面的发送时间读不出来");
+  }
+  return { item, token };
+}
+
+function assertApprovable(runtime: TxnRuntime, item: ApprovalItem, by: string): void {
+  if (item.routing.separation_of_duties && item.proposer.kind === "person" && item.proposer.id === by) {
+    throw new TxnError("forbidden", "提的人不能自己批准这张卡");
+  }
+  const change = linkedChange(runtime, item);
+  if (change && change.status !== "staged") throw new TxnError("conflict", `变更状态 ${change.status} 不可批准`);
+}
+
+/** The outward check that the card keeps. A text with known faults leaves only when a person mended or accepted it. */
+async function passOutwardGate(
+  runtime: TxnRuntime,
+  item: ApprovalItem,
+  by: string,
+  { action, edited_payload, confirm_outward }: DecisionInput,
+): Promise<OutwardCheck | undefined> {
+  const check = item.outward_check;
+  if (check?.status !== "flagged" || !isApproval(action)) return check;
+  if (action === "approve_edited") {
+    const again = await recheck(runtime, item, edited_payload);
+    if (again?.status === "clean") return again;
+  }
+  if (confirm_outward && by !== MANDATE_DECIDER) {
+    return { ...check, status: "confirmed", confirmed_by: by, confirmed_at: runtime.now() };
+  }
+  const shown = check.hits
+    .slice(0, SHOWN_HITS)
+    .map(({ quote, message }) => `「${quote.slice(0, SHOWN_QUOTE_LENGTH)}」${message}`);
+  throw new TxnError("conflict", `对外文字检查没过：${shown.join("；")}。先改掉，或者在卡上看过后确认照这样发。`, {
+    reason: "OUTWARD_CHECK",
+    hits: check.hits.map((hit) => ({ ...hit })),
+  });
+}
+
+async function recheck(
+  runtime: TxnRuntime,
+  item: ApprovalItem,
+  payload: DecisionInput["edited_payload"],
+): Promise<OutwardCheck | undefined> {
+  try {
+    return await runtime.opts.outward?.recheck(item, payload);
+  } catch {
+    // A text that nobody could examine stays flagged, and the person can still confirm it.
+    return undefined;
+  }
+}
+
+function decisionOf(item: ApprovalItem, by: string, at: string, input: DecisionInput): ApprovalDecision {
+  const { action, via, reason, edited_payload, selected_option_id, followed } = input;
+  const decision = { action, by, at, via, reason, selected_option_id, followed };
+  if (action !== "approve_edited" || edited_payload === undefined) return decision;
+  const [before, after] = [wordingOf(item.payload), wordingOf(edited_payload)];
+  const isReworded = before !== undefined && after !== undefined && before !== after;
+  return { ...decision, edited_payload, edit_diff: isReworded ? { before, after } : undefined };
+}
+
+function isApproval(action: DecisionAction): boolean {
+  return action === "approve" || action === "approve_edited";
+}
