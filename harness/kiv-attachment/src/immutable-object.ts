@@ -44,7 +44,7 @@ export async function publishImmutableObjectStream(
   return { sha256: staged.sha256, bytes: staged.bytes };
 }
 
-/** Gives a published object a second name. */
+/** Makes a hard link to a published object. */
 export async function publishImmutableAlias(
   root: string,
   source: string,

@@ -29,7 +29,7 @@ export function fileObjectPath(root: string, sha256: string): string {
   return join(root, "files", sha256);
 }
 
-/** A second name of the file object: the one that people know it by. */
+/** A hard link to the file object, under the name that people know it by. */
 export function fileAliasPath(root: string, ref: FileReference): string {
   // References come from outside too, and a name such as ".." would lead to other files.
   if (ref.name !== fileLeafName(ref.name)) throw malformedReference();

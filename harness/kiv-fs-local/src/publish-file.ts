@@ -93,11 +93,11 @@ async function takeOverAccess(file: FileHandle, { uid, gid, mode }: FileProbe): 
   await file.chmod(mode);
 }
 
-/** Gives the staged file a second name, which works only where there is no file. */
+/** Makes a hard link to the staged file, which works only where there is no file. */
 async function publishNew(staged: string, path: string, displayPath: string): Promise<void> {
   try {
     await link(staged, path).catch(async (error: unknown) => {
-      // File systems such as those of memory cards have no second names.
+      // File systems such as those of memory cards have no hard links.
       if (!["EPERM", "ENOTSUP", "EOPNOTSUPP"].includes(String((error as NodeJS.ErrnoException).code))) throw error;
       await copyFile(staged, path, constants.COPYFILE_EXCL);
     });

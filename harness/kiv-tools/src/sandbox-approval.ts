@@ -7,7 +7,7 @@ import type { PendingCall } from "./pending-call.ts";
 import { ToolRefusedError } from "./tool-errors.ts";
 
 /**
- * Asks for leave when a call wants another sandbox mode than its session's. Only with it, the execution has that mode.
+ * Asks for approval when a call wants another sandbox mode than its session's. Only with it, the execution has that mode.
  * Every other call runs in the session's mode, unasked.
  */
 export async function approveSandboxMode(ctx: Context, { execution, carrier }: PendingCall): Promise<void> {

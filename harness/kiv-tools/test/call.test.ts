@@ -252,7 +252,7 @@ test("an aborted call doesn't wait for the hooks after it for long", async (t) =
   assert.equal((await next).isError, false);
 });
 
-test("a tool that is withdrawn while its call waits for leave doesn't run", async (t) => {
+test("a tool that is withdrawn while its call waits for approval doesn't run", async (t) => {
   const { root, tools, run } = await startTools(t);
   let ran = 0;
   const withdraw = tools.register(textTool("x", () => (ran++, "")));
