@@ -139,7 +139,7 @@ test("a batch decides cards of one kind and role, each for itself", async () => 
   const entry = (item: ApprovalItem) => ({ id: item.id, decision_token: tokenOf(item, "ada") });
   const approve = { action: "approve" } as const;
   await assert.rejects(house.approvals.decideBatch([entry(a), entry(other)], "ada", approve), {
-    message: "批量决定不跨 kind / role（14 §13.4）",
+    message: "批量决定不跨 kind / role",
   });
   await assert.rejects(house.approvals.decideBatch([entry(a), { ...entry(b), id: "gone" }], "ada", approve), {
     code: "not_found",

@@ -68,7 +68,7 @@ export async function decideBatch(
 ): Promise<BatchResult[]> {
   const items = entries.map(({ id }) => requireCard(runtime, id));
   if (items.some(({ kind, role_id }) => kind !== items[0]?.kind || role_id !== items[0].role_id)) {
-    throw new TxnError("invalid_input", "批量决定不跨 kind / role（14 §13.4）");
+    throw new TxnError("invalid_input", "批量决定不跨 kind / role");
   }
   const results: BatchResult[] = [];
   for (const { id, decision_token } of entries) {
