@@ -6,6 +6,7 @@ import {
   type EventInput,
   type JsonValue,
 } from "@plenvaro/contracts";
+import { isRecord } from "@quorvane-ai/kiv-util-values";
 import { invalidInput } from "./kernel-error.ts";
 
 export const EVENT_SCHEMA_VERSION = 1;
@@ -157,8 +158,4 @@ export function toEnvelope(row: EventRow): EventEnvelope {
 function present<Member extends string>(members: Record<Member, string | null>): { [Name in Member]?: string } {
   const found = Object.entries(members).filter(([, value]) => value !== null);
   return Object.fromEntries(found) as { [Name in Member]?: string };
-}
-
-function isRecord(value: unknown): boolean {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

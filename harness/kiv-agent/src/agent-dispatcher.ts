@@ -1,5 +1,6 @@
 import { errorChain } from "@quorvane-ai/kiv-llm";
 import { type ScopeCarrier, scopeTarget } from "@quorvane-ai/kiv-scope";
+import { isPromiseLike } from "@quorvane-ai/kiv-util-values";
 import type { Context, Listener } from "@quorvane-ai/trellon";
 import type { Agent } from "./agent.ts";
 import type { AgentEvents } from "./agent-events.ts";
@@ -68,8 +69,4 @@ export function emitContained(ctx: Context, input: unknown[], subject: string): 
       warn("threw", error);
     }
   }
-}
-
-export function isPromiseLike(value: unknown): value is PromiseLike<unknown> {
-  return typeof value === "object" && value !== null && typeof (value as { then?: unknown }).then === "function";
 }

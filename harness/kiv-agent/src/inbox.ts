@@ -2,6 +2,7 @@ import type { MessageId } from "@quorvane-ai/kiv-brand";
 import { isMessageOf, type UserMessage } from "@quorvane-ai/kiv-llm";
 import type { SessionEvent, SessionEvents } from "@quorvane-ai/kiv-session";
 import type { ProjectionDefinition } from "@quorvane-ai/kiv-session-projection";
+import { isCount } from "@quorvane-ai/kiv-util-values";
 
 export type InboxTarget = "next-turn" | "next-step";
 export type InboxSplice = SessionEvents["agent/inbox/spliced"];
@@ -60,10 +61,6 @@ function assertUnique(messages: readonly UserMessage[]): void {
     if (ids.has(id)) throw new Error(`message "${id}" is already pending`);
     ids.add(id);
   }
-}
-
-function isCount(value: unknown): boolean {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
 }
 
 function parseInbox(value: unknown): FoldedInbox {

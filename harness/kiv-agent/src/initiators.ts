@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { HarnessError } from "@quorvane-ai/kiv-error";
+import { isPromiseLike } from "@quorvane-ai/kiv-util-values";
 import type { Agent } from "./agent.ts";
-import { isPromiseLike } from "./agent-dispatcher.ts";
 
 /** One operation that runs on behalf of an agent. */
 interface InitiatorRun {

@@ -1,8 +1,8 @@
 import { type FinishReason, LlmError, type StreamChunk, type TokenUsage } from "@quorvane-ai/kiv-llm";
 import { deadline } from "@quorvane-ai/kiv-util-timeout";
-import { type JsonObject, type JsonValue, waitFor } from "@quorvane-ai/kiv-util-values";
+import { isJsonObject, type JsonObject, type JsonValue, waitFor } from "@quorvane-ai/kiv-util-values";
 import { malformed, parseSse, record, text } from "./event-stream.ts";
-import { isRecord, jsonText } from "./json-record.ts";
+import { jsonText } from "./json-text.ts";
 import { streamedError } from "./provider-error.ts";
 import { replayStateOf } from "./replay-state.ts";
 import { closingChunks, deltaChunk, openingChunks, startBlock, type StreamBlock } from "./stream-block.ts";
@@ -133,7 +133,7 @@ export function stopReason(wire: JsonValue): FinishReason {
 }
 
 export function refusal(details: JsonValue | undefined): LlmError {
-  const explanation = isRecord(details) ? details.explanation : undefined;
+  const explanation = isJsonObject(details) ? details.explanation : undefined;
   const suffix = typeof explanation === "string" && explanation !== "" ? `: ${explanation}` : "";
   return new LlmError(`Quorvane refused to answer under its content safety review${suffix}`, "CONTENT_REFUSED");
 }

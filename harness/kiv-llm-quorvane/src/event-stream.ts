@@ -1,7 +1,6 @@
 import { LlmError } from "@quorvane-ai/kiv-llm";
-import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
+import { isJsonObject, type JsonObject, type JsonValue } from "@quorvane-ai/kiv-util-values";
 import { createParser, type EventSourceMessage } from "eventsource-parser";
-import { isRecord } from "./json-record.ts";
 
 /**
  * The events of an answer, as many at a time as have arrived. They are read one by one as the caller takes them, so that
@@ -44,7 +43,7 @@ function jsonOf(text: string): JsonValue {
 }
 
 export function record(value: JsonValue | undefined, name: string): JsonObject {
-  if (isRecord(value)) return value;
+  if (isJsonObject(value)) return value;
   throw malformed(`Quorvane Messages SSE: ${name} is not an object`);
 }
 

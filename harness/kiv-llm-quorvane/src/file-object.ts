@@ -1,6 +1,5 @@
 import { LlmError } from "@quorvane-ai/kiv-llm";
-import type { JsonValue } from "@quorvane-ai/kiv-util-values";
-import { isRecord } from "./json-record.ts";
+import { isCount, isJsonObject, type JsonValue } from "@quorvane-ai/kiv-util-values";
 
 /** An uploaded file as the provider describes it. */
 export interface ParsedFile {
@@ -22,7 +21,7 @@ export async function responseJson(response: Response, operation: string): Promi
 }
 
 export function parseFileObject(value: JsonValue | undefined, operation: string): ParsedFile {
-  if (isRecord(value)) {
+  if (isJsonObject(value)) {
     const { id, type, mime_type, size_bytes, created_at, filename } = value;
     const createdAt = typeof created_at === "string" ? Math.floor(Date.parse(created_at) / 1000) : undefined;
     const isFile = type === "file" && typeof mime_type === "string";
@@ -36,8 +35,4 @@ export function parseFileObject(value: JsonValue | undefined, operation: string)
 
 function isName(value: JsonValue | undefined): value is string {
   return typeof value === "string" && value !== "";
-}
-
-function isCount(value: JsonValue | undefined): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
 }

@@ -1,10 +1,10 @@
 import { LlmError } from "@quorvane-ai/kiv-llm";
+import { isJsonObject } from "@quorvane-ai/kiv-util-values";
 import { attributionHeaders } from "./app-identity.ts";
 import type { QuorvaneConnection } from "./connection.ts";
 import { credentialHeaders } from "./credential.ts";
 import { parseFileObject, type ParsedFile, responseJson } from "./file-object.ts";
 import { providerRejectedFileId } from "./file-rejection.ts";
-import { isRecord } from "./json-record.ts";
 import { API_VERSION } from "./messages-request.ts";
 import { providerErrorDetail } from "./provider-error.ts";
 
@@ -50,7 +50,7 @@ export async function listFiles(
   const operation = "list files";
   const query = new URLSearchParams({ limit: String(limit), ...(after !== undefined && { after }) });
   const page = await responseJson(await call(connection, `?${query.toString()}`, operation, { signal }), operation);
-  if (!isRecord(page) || !Array.isArray(page.data)) {
+  if (!isJsonObject(page) || !Array.isArray(page.data)) {
     throw new LlmError(`Quorvane Files API answered no list of files to ${operation}.`, "INVALID_RESPONSE");
   }
   return {

@@ -1,6 +1,5 @@
-import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
+import { isJsonObject, type JsonObject, type JsonValue } from "@quorvane-ai/kiv-util-values";
 import { APP_IDENTITY } from "./app-identity.ts";
-import { isRecord } from "./json-record.ts";
 
 const BADGE_TONES = ["neutral", "info", "success", "warning"] as const;
 
@@ -19,12 +18,12 @@ const LANGUAGE_ID = /^[a-z]{2,3}(?:-[a-z0-9]+)*$/;
 
 export function badgeOf({ client_metadata: metadata }: JsonObject): Badge | undefined {
   if (metadata === undefined) return undefined;
-  if (!isRecord(metadata)) return invalid("client_metadata is not an object");
+  if (!isJsonObject(metadata)) return invalid("client_metadata is not an object");
   const own = metadata[APP_IDENTITY.product];
   if (own === undefined) return undefined;
-  if (!isRecord(own)) return invalid(`${PLACE} is not an object`);
+  if (!isJsonObject(own)) return invalid(`${PLACE} is not an object`);
   if (own.badge === undefined) return undefined;
-  if (!isRecord(own.badge)) return invalid(`${PLACE}.badge is not an object`);
+  if (!isJsonObject(own.badge)) return invalid(`${PLACE}.badge is not an object`);
   const text = localizedBadgeText(own.badge.text);
   if (text === undefined) {
     return invalid(
@@ -38,7 +37,7 @@ export function badgeOf({ client_metadata: metadata }: JsonObject): Badge | unde
 /** The text when it has the right form. */
 export function localizedBadgeText(value: JsonValue | undefined): BadgeText | undefined {
   if (isBadgeText(value)) return value;
-  if (!isRecord(value) || !Object.hasOwn(value, "en")) return undefined;
+  if (!isJsonObject(value) || !Object.hasOwn(value, "en")) return undefined;
   const isValid = Object.entries(value).every(([language, text]) => LANGUAGE_ID.test(language) && isBadgeText(text));
   return isValid ? (value as Record<string, string>) : undefined;
 }

@@ -1,6 +1,5 @@
 import type { InputModality } from "@quorvane-ai/kiv-llm";
-import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
-import { isRecord } from "./json-record.ts";
+import { isJsonObject, type JsonObject, type JsonValue } from "@quorvane-ai/kiv-util-values";
 
 /** What can be done with a model that speaks the harness's language. */
 export interface ModelFacts {
@@ -20,8 +19,8 @@ const SENDABLE = ["text", "image"] as const;
 
 export function capabilitiesOf(row: JsonObject): Capabilities {
   const apis = row.api_capabilities;
-  const messages = isRecord(apis) ? apis.anthropic_messages : undefined;
-  if (!isRecord(messages)) return unusable("it doesn't speak the Messages protocol");
+  const messages = isJsonObject(apis) ? apis.anthropic_messages : undefined;
+  if (!isJsonObject(messages)) return unusable("it doesn't speak the Messages protocol");
   if (!modalities(row.output_modalities).includes("text")) return unusable("it doesn't answer with text");
   const inputs = modalities(row.input_modalities);
   const inputModalities = SENDABLE.filter((modality) => inputs.includes(modality));

@@ -1,7 +1,6 @@
 import { LlmError } from "@quorvane-ai/kiv-llm";
-import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
+import { isJsonObject, type JsonObject, type JsonValue } from "@quorvane-ai/kiv-util-values";
 import { APP_IDENTITY } from "./app-identity.ts";
-import { isRecord } from "./json-record.ts";
 import { type Badge, badgeOf } from "./listing-badge.ts";
 import { type Capabilities, capabilitiesOf } from "./listing-capabilities.ts";
 
@@ -27,11 +26,11 @@ export interface ModelListing {
 }
 
 export function parseModelListing(body: JsonValue): ModelListing {
-  const rows = isRecord(body) ? body.data : undefined;
+  const rows = isJsonObject(body) ? body.data : undefined;
   if (!Array.isArray(rows)) throw invalid('Quorvane model listing has no "data" array');
   const entries = new Map<string, ListingEntry>();
   for (const row of rows) {
-    if (!isRecord(row) || !isName(row.id) || entries.has(row.id)) continue;
+    if (!isJsonObject(row) || !isName(row.id) || entries.has(row.id)) continue;
     const badge = badgeOf(row);
     entries.set(row.id, {
       id: row.id,
@@ -47,10 +46,10 @@ export function parseModelListing(body: JsonValue): ModelListing {
 
 export function requirementOf({ client_requirements: requirements }: JsonObject): ClientRequirement {
   if (requirements === undefined) return { kind: "none" };
-  if (!isRecord(requirements)) return { kind: "invalid" };
+  if (!isJsonObject(requirements)) return { kind: "invalid" };
   const own = requirements[APP_IDENTITY.product];
   if (own === undefined) return { kind: "none" };
-  if (!isRecord(own)) return { kind: "invalid" };
+  if (!isJsonObject(own)) return { kind: "invalid" };
   const version = own.min_version;
   if (version === undefined) return { kind: "none" };
   return isName(version) ? { kind: "min-version", version } : { kind: "invalid" };

@@ -1,6 +1,6 @@
 import { isQuotaExceededError, LlmError, type LlmErrorOptions } from "@quorvane-ai/kiv-llm";
-import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
-import { isRecord, jsonText } from "./json-record.ts";
+import { isJsonObject, type JsonObject, type JsonValue } from "@quorvane-ai/kiv-util-values";
+import { jsonText } from "./json-text.ts";
 
 const CODES_BY_TYPE: Readonly<Record<string, string>> = {
   authentication_error: "AUTH",
@@ -22,8 +22,8 @@ export function providerErrorMessage(body: JsonValue | undefined): string | unde
 }
 
 function errorOf(body: JsonValue | undefined): JsonObject {
-  const error = isRecord(body) ? body.error : undefined;
-  return isRecord(error) ? error : {};
+  const error = isJsonObject(body) ? body.error : undefined;
+  return isJsonObject(error) ? error : {};
 }
 
 /** The error that ends an answer which has begun. */

@@ -1,6 +1,5 @@
 import { type AssistantMessage, isModelSource, LlmError } from "@quorvane-ai/kiv-llm";
-import type { JsonObject } from "@quorvane-ai/kiv-util-values";
-import { isRecord } from "./json-record.ts";
+import { isJsonObject, type JsonObject } from "@quorvane-ai/kiv-util-values";
 
 /** What the provider wants back of one content block. */
 export interface ReplayEntry {
@@ -24,13 +23,13 @@ export function validateReplay(message: AssistantMessage, model: string): readon
   const { source, content } = message;
   if (!isModelSource(source) || source.replayState === undefined) return undefined;
   const state: unknown = source.replayState;
-  if (!isRecord(state) || !isRecord(state.response)) throw invalid("state is not an object");
+  if (!isJsonObject(state) || !isJsonObject(state.response)) throw invalid("state is not an object");
   const { response, blocks } = state;
   if (response.kind !== KIND || response.version !== VERSION) throw invalid("unsupported kind or version");
   if (response.model !== source.model) throw invalid("model does not match assistant source model");
   if (!Array.isArray(blocks) || blocks.length !== content.length) throw invalid("block count mismatch");
   for (const [position, entry] of blocks.entries()) {
-    const isMatch = isRecord(entry) && REPLAYED.has(entry.type) && entry.type === content[position]?.type;
+    const isMatch = isJsonObject(entry) && REPLAYED.has(entry.type) && entry.type === content[position]?.type;
     if (!isMatch) throw invalid("block type mismatch");
     const { type, signature } = entry;
     if (signature !== undefined && (type !== "reasoning" || typeof signature !== "string")) {

@@ -2,7 +2,7 @@ import { ToolCallId } from "@quorvane-ai/kiv-brand";
 import { type ContentBlock, LlmError, type StreamChunk } from "@quorvane-ai/kiv-llm";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 import { malformed, record, text } from "./event-stream.ts";
-import { jsonText } from "./json-record.ts";
+import { jsonText } from "./json-text.ts";
 import type { ReplayEntry } from "./replay-state.ts";
 
 type Draft =

@@ -1,5 +1,5 @@
 import { HarnessError } from "@quorvane-ai/kiv-error";
-import { isRecord } from "./json-record.ts";
+import { isJsonObject } from "@quorvane-ai/kiv-util-values";
 
 /** Remembers that an image version was uploaded. Times are in seconds since the epoch. */
 export interface UploadRecord {
@@ -56,7 +56,7 @@ export class UploadIndex {
 
 export function parseIndex(text: string): UploadIndex {
   const index = jsonOf(text);
-  if (!isRecord(index)) throw new InvalidUploadIndexError("upload index is not an object");
+  if (!isJsonObject(index)) throw new InvalidUploadIndexError("upload index is not an object");
   if (index.formatVersion !== FORMAT_VERSION || !Array.isArray(index.records)) {
     throw new InvalidUploadIndexError("unsupported upload index format");
   }
@@ -79,7 +79,7 @@ function jsonOf(text: string): unknown {
 }
 
 function parseRecord(value: unknown): UploadRecord {
-  if (!isRecord(value)) throw new InvalidUploadIndexError("upload index contains a non-object record");
+  if (!isJsonObject(value)) throw new InvalidUploadIndexError("upload index contains a non-object record");
   const { scope, attachmentId, variantId, fileId, bytes, createdAt, expiresAt } = value;
   const isValid =
     matches(scope, DIGEST) &&

@@ -1,3 +1,4 @@
+import { isCount, isRecord } from "@quorvane-ai/kiv-util-values";
 import type { ContentBlock } from "./content-block.ts";
 import type { MessageRole, ModelMessage } from "./message.ts";
 
@@ -45,14 +46,6 @@ export function isPluginBlockType(type: string): type is `plugin:${string}` {
   return type.startsWith("plugin:") && type !== "plugin:";
 }
 
-export function isRecord(value: unknown): value is Members {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
 export function isString(value: unknown): value is string {
   return typeof value === "string";
-}
-
-export function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0 && !Object.is(value, -0);
 }

@@ -1,4 +1,5 @@
-import { isContentBlock, isCount, isPluginBlockType, isRecord, isString } from "./message-form.ts";
+import { isCount, isRecord } from "@quorvane-ai/kiv-util-values";
+import { isContentBlock, isPluginBlockType, isString } from "./message-form.ts";
 import type { StreamChunk, TokenUsage } from "./stream-chunk.ts";
 
 const BLOCK_TYPES = new Set(["text", "reasoning", "tool-call", "image", "file", "tool-addition", "tool-removal"]);

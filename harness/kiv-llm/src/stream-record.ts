@@ -1,7 +1,7 @@
 import type { ToolCallId } from "@quorvane-ai/kiv-brand";
-import { assertNever } from "@quorvane-ai/kiv-util-values";
+import { assertNever, isCount } from "@quorvane-ai/kiv-util-values";
 import { BlockAssembler } from "./block-assembler.ts";
-import { isCount, isString } from "./message-form.ts";
+import { isString } from "./message-form.ts";
 import type { StreamChunk } from "./stream-chunk.ts";
 import { isStreamChunk } from "./stream-chunk-form.ts";
 

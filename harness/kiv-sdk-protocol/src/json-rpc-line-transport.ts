@@ -1,6 +1,7 @@
 import type { Readable, Writable } from "node:stream";
 import { inspect } from "node:util";
 import { MAX_TIMER_DELAY_MS } from "@quorvane-ai/kiv-util-timeout";
+import { isRecord } from "@quorvane-ai/kiv-util-values";
 import { JsonRpcResponseError, JsonRpcTransportError } from "./errors.ts";
 import { LineSplitter } from "./line-splitter.ts";
 
@@ -192,8 +193,4 @@ function parseRecord(line: string): Record<string, unknown> | undefined {
     // Programs print other things than messages; those aren't for this transport.
     return undefined;
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,5 +1,6 @@
 import { isProducerSource, KNOWN_SESSION_EVENT_TYPES, messageFault } from "@quorvane-ai/kiv-session";
-import { isJsonObject, SessionFormatError, type StoredEvent } from "@quorvane-ai/kiv-session-format";
+import { SessionFormatError, type StoredEvent } from "@quorvane-ai/kiv-session-format";
+import { isJsonObject } from "@quorvane-ai/kiv-util-values";
 
 const ROLES = {
   "system/message": "system",

@@ -1,5 +1,5 @@
-import { isJsonObject, SessionFormatError } from "@quorvane-ai/kiv-session-format";
-import { deepEqualJson, type JsonObject } from "@quorvane-ai/kiv-util-values";
+import { SessionFormatError } from "@quorvane-ai/kiv-session-format";
+import { deepEqualJson, isJsonObject, type JsonObject } from "@quorvane-ai/kiv-util-values";
 
 interface Dispatch {
   readonly start: JsonObject;

@@ -1,6 +1,6 @@
-import type { JsonObject } from "@quorvane-ai/kiv-util-values";
+import { isJsonObject, type JsonObject } from "@quorvane-ai/kiv-util-values";
 import { SessionFormatError } from "./format-error.ts";
-import { count, isJsonObject } from "./value-checks.ts";
+import { count } from "./value-checks.ts";
 
 /** What a parent's log records about a child session that it delegated to. */
 export interface CatalogFact {

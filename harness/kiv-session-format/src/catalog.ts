@@ -1,3 +1,4 @@
+import { isCount, isJsonObject } from "@quorvane-ai/kiv-util-values";
 import type { SessionFormatCodec, SessionFormatRecovery, StoredEvent } from "./codec.ts";
 import { SessionFormatError } from "./format-error.ts";
 import type { SessionFormatHeader } from "./format-header.ts";
@@ -5,7 +6,6 @@ import { MigratingSessionFormatRestore } from "./migrating-restore.ts";
 import type { SessionFormatMigration } from "./migration.ts";
 import { throwUnsupportedRefusal } from "./refusal.ts";
 import { CurrentSessionFormatRestore, type RestoredSessionArtifact, type SessionFormatRestore } from "./restore.ts";
-import { isCount, isJsonObject } from "./value-checks.ts";
 
 /** What a catalog makes of a header line. */
 export type SessionHeaderReading<Header> =

@@ -1,6 +1,7 @@
+import { isJsonObject } from "@quorvane-ai/kiv-util-values";
 import type { StoredEvent } from "./codec.ts";
 import { SessionFormatError } from "./format-error.ts";
-import { count, isJsonObject } from "./value-checks.ts";
+import { count } from "./value-checks.ts";
 
 /**
  * Checks the mark that an upload leaves in a log: up to `throughSeq` the log was accepted. Returns the session that the

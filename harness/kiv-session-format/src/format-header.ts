@@ -1,6 +1,6 @@
-import { deepFreeze, type JsonObject } from "@quorvane-ai/kiv-util-values";
+import { deepFreeze, isJsonObject, type JsonObject } from "@quorvane-ai/kiv-util-values";
 import { SessionFormatError } from "./format-error.ts";
-import { count, formatVersion, isJsonObject, losslessSnapshot } from "./value-checks.ts";
+import { count, formatVersion, losslessSnapshot } from "./value-checks.ts";
 
 /** What the header lines of all versions have in common. The other members are each version's own matter. */
 export interface SessionFormatHeader {

@@ -33,12 +33,4 @@ export {
   type RestoredSessionArtifact,
   type SessionFormatRestore,
 } from "./restore.ts";
-export {
-  count,
-  formatVersion,
-  isCount,
-  isJsonObject,
-  jsonObject,
-  losslessSnapshot,
-  safeInteger,
-} from "./value-checks.ts";
+export { count, formatVersion, jsonObject, losslessSnapshot, safeInteger } from "./value-checks.ts";

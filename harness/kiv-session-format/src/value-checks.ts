@@ -1,4 +1,10 @@
-import { type JsonObject, type JsonValue, snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
+import {
+  isCount,
+  isJsonObject,
+  type JsonObject,
+  type JsonValue,
+  snapshotJsonValue,
+} from "@quorvane-ai/kiv-util-values";
 import { SessionFormatError } from "./format-error.ts";
 
 /** A detached copy of a value that survives JSON. Like every check here, it fails with a message that begins with `label`. */
@@ -8,17 +14,9 @@ export function losslessSnapshot(value: unknown, label: string): JsonValue {
   return snapshot;
 }
 
-export function isJsonObject(value: unknown): value is JsonObject {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
 export function jsonObject(value: unknown, label: string): JsonObject {
   if (!isJsonObject(value)) throw new SessionFormatError(`${label} must be a JSON object`);
   return value;
-}
-
-export function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0 && !Object.is(value, -0);
 }
 
 export function count(value: unknown, label: string): number {

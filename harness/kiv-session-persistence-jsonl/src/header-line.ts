@@ -1,8 +1,7 @@
 import { realpathSync } from "node:fs";
 import { type SessionHeader, SessionId, SessionPersistenceCorruptionError } from "@quorvane-ai/kiv-session";
-import { isCount, isJsonObject } from "@quorvane-ai/kiv-session-format";
 import { sessionFormatCatalog } from "@quorvane-ai/kiv-session-format-catalog";
-import type { JsonObject } from "@quorvane-ai/kiv-util-values";
+import { isCount, isJsonObject, type JsonObject } from "@quorvane-ai/kiv-util-values";
 import { corruptLog, isErrno, unsupportedVersion } from "./log-errors.ts";
 import { generationLogPath, type LogTree } from "./log-path.ts";
 

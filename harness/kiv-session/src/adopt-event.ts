@@ -1,5 +1,4 @@
-import { isCount, isJsonObject } from "@quorvane-ai/kiv-session-format";
-import { snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
+import { isCount, isJsonObject, snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
 import { isReadable, validateSessionEventData } from "./event-members.ts";
 import type { SessionEvent } from "./event.ts";
 import { freezeJson } from "./freeze-json.ts";

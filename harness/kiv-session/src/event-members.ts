@@ -1,5 +1,6 @@
 import type { MessageRole } from "@quorvane-ai/kiv-llm";
-import { isCount, isJsonObject, nativeCatalogFact, validateDeliveryAccepted } from "@quorvane-ai/kiv-session-format";
+import { nativeCatalogFact, validateDeliveryAccepted } from "@quorvane-ai/kiv-session-format";
+import { isCount, isJsonObject } from "@quorvane-ai/kiv-util-values";
 import type { SessionEventType } from "./event.ts";
 import {
   firstFault,

@@ -1,6 +1,6 @@
 import type { SessionSeq } from "@quorvane-ai/kiv-brand";
 import { HarnessError } from "@quorvane-ai/kiv-error";
-import { isCount } from "@quorvane-ai/kiv-session-format";
+import { isCount } from "@quorvane-ai/kiv-util-values";
 import type { Session } from "./session.ts";
 
 export class SessionForkError extends HarnessError {

@@ -1,7 +1,6 @@
 import { win32 } from "node:path";
 import type { SessionId } from "@quorvane-ai/kiv-brand";
-import { isCount } from "@quorvane-ai/kiv-session-format";
-import { hasIntrinsicConstructor, type JsonObject, snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
+import { hasIntrinsicConstructor, isCount, type JsonObject, snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
 import { SESSION_FORMAT_VERSION } from "./version.ts";
 
 /** What a session is. It never changes. */

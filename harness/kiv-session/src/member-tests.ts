@@ -1,4 +1,4 @@
-import { isCount, isJsonObject } from "@quorvane-ai/kiv-session-format";
+import { isCount, isJsonObject } from "@quorvane-ai/kiv-util-values";
 import type { Members, Test } from "./unchecked-event.ts";
 
 export const isText: Test = (value) => typeof value === "string";

@@ -1,5 +1,5 @@
 import { isMessageOf, type MessageRole } from "@quorvane-ai/kiv-llm";
-import { isCount, isJsonObject } from "@quorvane-ai/kiv-session-format";
+import { isCount, isJsonObject } from "@quorvane-ai/kiv-util-values";
 import { firstFault, isName, isPositive, isText, oneOf, optional, record } from "./member-tests.ts";
 import type { Members } from "./unchecked-event.ts";
 

@@ -1,6 +1,7 @@
 import type { SessionId } from "@quorvane-ai/kiv-brand";
 import { errorChain } from "@quorvane-ai/kiv-llm";
 import type { ScopeCarrier } from "@quorvane-ai/kiv-scope";
+import { isPromiseLike } from "@quorvane-ai/kiv-util-values";
 import type { Context } from "@quorvane-ai/trellon";
 import type { Session } from "./session.ts";
 import type { SessionEvent } from "./event.ts";
@@ -63,8 +64,4 @@ export async function settleSessionObservers(
     if (outcome.status === "rejected") throw outcome.reason;
     return outcome.value;
   });
-}
-
-function isPromiseLike(value: unknown): value is PromiseLike<unknown> {
-  return typeof value === "object" && value !== null && typeof (value as { then?: unknown }).then === "function";
 }

@@ -1,5 +1,5 @@
 import type { SessionSeq } from "@quorvane-ai/kiv-brand";
-import { isCount } from "@quorvane-ai/kiv-session-format";
+import { isCount } from "@quorvane-ai/kiv-util-values";
 
 /** A list of seqs as it is stored: a run of three or more stands as its two ends. */
 export type CompactSeqs = readonly (number | readonly [start: number, end: number])[];

@@ -1,6 +1,5 @@
 import type { SessionId } from "@quorvane-ai/kiv-brand";
-import { isCount, isJsonObject } from "@quorvane-ai/kiv-session-format";
-import { snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
+import { isCount, isJsonObject, snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
 import { adoptSessionEvent } from "./adopt-event.ts";
 import { isReadable } from "./event-members.ts";
 import type { SessionEvent } from "./event.ts";

@@ -1,5 +1,5 @@
 import type { SessionSeq } from "@quorvane-ai/kiv-brand";
-import { isCount, isJsonObject } from "@quorvane-ai/kiv-session-format";
+import { isCount, isJsonObject } from "@quorvane-ai/kiv-util-values";
 import { isOpaqueEvent } from "./event-members.ts";
 import { isSurfaceEligibleType, type SurfaceOp, type SurfaceReplacement } from "./event.ts";
 import { isStrictlyIncreasing } from "./seq-ranges.ts";

@@ -1,6 +1,5 @@
 import type { SessionSeq } from "@quorvane-ai/kiv-brand";
-import { isJsonObject } from "@quorvane-ai/kiv-session-format";
-import { deepEqualJson, type JsonValue } from "@quorvane-ai/kiv-util-values";
+import { deepEqualJson, isJsonObject, type JsonValue } from "@quorvane-ai/kiv-util-values";
 import type { SessionEvent, SessionEventOf, SurfaceReplacement } from "./event.ts";
 import { assertSourceEventReferences } from "./surface-op.ts";
 

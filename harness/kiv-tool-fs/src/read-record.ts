@@ -1,6 +1,6 @@
 import { extname } from "node:path";
 import type { ToolResult, ToolResultCard } from "@quorvane-ai/kiv-tools";
-import type { JsonValue } from "@quorvane-ai/kiv-util-values";
+import { isCount, type JsonValue } from "@quorvane-ai/kiv-util-values";
 import type { ShownLine } from "./line-window.ts";
 
 /** What clients need to show a read. Clients may store it, so it is checked when it comes back. */
@@ -50,8 +50,4 @@ function isReadRecord(value: unknown): value is ReadRecord {
     previous = number;
     return true;
   });
-}
-
-function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
 }

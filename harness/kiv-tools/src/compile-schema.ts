@@ -1,4 +1,4 @@
-import { type JsonObject, type JsonValue, snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
+import { isJsonObject, type JsonObject, type JsonValue, snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
 import { assertSupportedJsonSchema } from "./json-schema.ts";
 import type { ParameterSpec, SchemaSpec } from "./schema-spec.ts";
 import { JsonSchemaError } from "./tool-errors.ts";
@@ -17,7 +17,7 @@ export function compileParameters(spec: ParameterSpec): JsonObject {
 
 function detached(spec: unknown): JsonObject {
   const root: unknown = snapshotJsonValue(spec);
-  if (!isObject(root)) throw new JsonSchemaError(["schema must be a plain JSON object"]);
+  if (!isJsonObject(root)) throw new JsonSchemaError(["schema must be a plain JSON object"]);
   return root;
 }
 
@@ -41,7 +41,7 @@ function compileNode(node: JsonObject): JsonObject {
 }
 
 function compileMember(member: JsonValue): JsonValue {
-  return isObject(member) ? compileNode(member) : member;
+  return isJsonObject(member) ? compileNode(member) : member;
 }
 
 /** The names that are listed and those of the properties that are flagged. */
@@ -49,10 +49,10 @@ function requiredNames(properties: JsonValue | undefined, required: JsonValue | 
   // A flag belongs to the object around this one.
   const listed = required === undefined || typeof required === "boolean" ? [] : required;
   if (!Array.isArray(listed)) return listed;
-  const flagged = isObject(properties)
+  const flagged = isJsonObject(properties)
     ? Object.keys(properties).filter((name) => {
         const member = properties[name];
-        return isObject(member) && member.required === true;
+        return isJsonObject(member) && member.required === true;
       })
     : [];
   const names = [...new Set([...listed, ...flagged])];
@@ -60,10 +60,6 @@ function requiredNames(properties: JsonValue | undefined, required: JsonValue | 
 }
 
 function mapObject(value: JsonValue, map: (member: JsonValue) => JsonValue): JsonValue {
-  if (!isObject(value)) return value;
+  if (!isJsonObject(value)) return value;
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, map(member)]));
-}
-
-function isObject(value: unknown): value is JsonObject {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -2,6 +2,7 @@ export { assertNever } from "./assert-never.ts";
 export { deepEqualJson } from "./deep-equal.ts";
 export { deepFreeze } from "./deep-freeze.ts";
 export { decodeFileName, encodeFileName } from "./file-name.ts";
+export { isCount, isJsonObject, isPromiseLike, isRecord } from "./guards.ts";
 export { hasIntrinsicConstructor } from "./intrinsic-constructor.ts";
 export { isJsonValue, type JsonObject, type JsonValue, snapshotJsonValue } from "./json-value.ts";
 export { PartialArguments } from "./partial-arguments.ts";

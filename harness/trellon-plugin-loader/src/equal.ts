@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { isRecord } from "./record.ts";
+import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
 
 /** What the comparison reads of a plugin's `Config` schema. */
 export interface ConfigSchema {
@@ -14,7 +14,7 @@ export function equal(a: unknown, b: unknown, schema?: ConfigSchema, above: Conf
   if (schema?.type !== "object" || !schema.dict || above.includes(schema)) return isDeepStrictEqual(a, b);
   const left = a ?? schema.meta?.default;
   const right = b ?? schema.meta?.default;
-  if (!isRecord(left) || !isRecord(right)) return isDeepStrictEqual(left, right);
+  if (!isPlainRecord(left) || !isPlainRecord(right)) return isDeepStrictEqual(left, right);
   const fields = new Map(Object.entries(schema.dict));
   const path = [...above, schema];
   const keys = new Set([...Object.keys(left), ...Object.keys(right)]);

@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import type { Context } from "@quorvane-ai/trellon";
-import { isRecord } from "./record.ts";
+import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
 
 /** A value that a config file writes as code, with the YAML tag `!!js`. */
 export interface JsExpr {
@@ -8,7 +8,7 @@ export interface JsExpr {
 }
 
 export function isJsExpr(value: unknown): value is JsExpr {
-  return isRecord(value) && typeof value["__jsExpr"] === "string";
+  return isPlainRecord(value) && typeof value["__jsExpr"] === "string";
 }
 
 type Scope = [ctx: Context, env: NodeJS.ProcessEnv, home: string, cwd: string];
@@ -31,7 +31,7 @@ export async function evaluate(ctx: Context, expression: JsExpr): Promise<unknow
 export async function interpolate(ctx: Context, value: unknown): Promise<unknown> {
   if (isJsExpr(value)) return evaluate(ctx, value);
   if (Array.isArray(value)) return Promise.all(value.map((item) => interpolate(ctx, item)));
-  if (!isRecord(value)) return value;
+  if (!isPlainRecord(value)) return value;
   const members = Object.entries(value).map(async ([key, member]) => [key, await interpolate(ctx, member)] as const);
   return Object.fromEntries(await Promise.all(members));
 }

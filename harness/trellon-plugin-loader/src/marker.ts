@@ -1,5 +1,5 @@
 import type { Plugin } from "@quorvane-ai/trellon";
-import { isRecord } from "./record.ts";
+import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
 
 /**
  * Marks plugin classes whose config holds entry rows: `true` when all of it does, else the names of the members that do.
@@ -25,7 +25,7 @@ export async function configFor(
 ): Promise<unknown> {
   const { [groupKey]: rows, initial } = plugin as GroupPlugin;
   if (rows === true) return written ?? initial;
-  if (!rows || !isRecord(written)) return interpolate(written);
+  if (!rows || !isPlainRecord(written)) return interpolate(written);
   const members = Object.entries(written);
   const literal = members.filter(([key]) => rows.includes(key));
   const evaluated = await interpolate(Object.fromEntries(members.filter(([key]) => !rows.includes(key))));

@@ -1,4 +1,5 @@
-import { composeError, isPromiseLike, type RegistrationTrace } from "./failure-trace.ts";
+import { isPromiseLike } from "@quorvane-ai/kiv-util-values/guards";
+import { composeError, type RegistrationTrace } from "./failure-trace.ts";
 
 /** Undoes something. What it returns is waited for and otherwise ignored. */
 export type Disposer = () => unknown;

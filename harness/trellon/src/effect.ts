@@ -1,5 +1,6 @@
+import { isPromiseLike } from "@quorvane-ai/kiv-util-values/guards";
 import { runEffect, type Disposer, type EffectResult } from "./effect-result.ts";
-import { composeError, isPromiseLike, type RegistrationTrace } from "./failure-trace.ts";
+import { composeError, type RegistrationTrace } from "./failure-trace.ts";
 
 export interface Effect {
   /** Undoes what was set up, the latest first, and waits for it. Further calls share the first one's outcome. */

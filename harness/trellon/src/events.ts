@@ -1,5 +1,5 @@
+import { isPromiseLike } from "@quorvane-ai/kiv-util-values/guards";
 import type { Context } from "./context.ts";
-import { isPromiseLike } from "./failure-trace.ts";
 import type { FiberState } from "./fiber-state.ts";
 import type { Fiber } from "./fiber.ts";
 import { filterKey } from "./keys.ts";

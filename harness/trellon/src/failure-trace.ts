@@ -1,3 +1,5 @@
+import { isPromiseLike } from "@quorvane-ai/kiv-util-values/guards";
+
 /** Where a plugin or an effect was registered. The text is only made when something fails. */
 export interface RegistrationTrace {
   readonly stack?: string | undefined;
@@ -24,10 +26,6 @@ export function composeError<T>(body: () => T, trace: RegistrationTrace): T {
   } catch (error) {
     throw composeFailure(error, trace);
   }
-}
-
-export function isPromiseLike(value: unknown): value is PromiseLike<unknown> {
-  return typeof value === "object" && value !== null && "then" in value && typeof value.then === "function";
 }
 
 /** Awaiting here, rather than chaining, puts a frame of this file into the trace of what fails later. */

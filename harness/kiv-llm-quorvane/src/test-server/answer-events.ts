@@ -1,5 +1,5 @@
 import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
-import { jsonText } from "../json-record.ts";
+import { jsonText } from "../json-text.ts";
 import { type ModelAnswer, piecesOf, type ToolUse, wholeOf, type Words } from "./server-answer.ts";
 
 /** A content block in the making: how it begins, and the deltas that complete it. */

@@ -1,5 +1,5 @@
-import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
-import { isRecord, jsonText } from "../json-record.ts";
+import { isJsonObject, type JsonObject, type JsonValue } from "@quorvane-ai/kiv-util-values";
+import { jsonText } from "../json-text.ts";
 
 const TOOL_NAME = /^[\w-]{1,128}$/;
 const BLOCKS_BY_ROLE: Readonly<Record<string, readonly string[]>> = {
@@ -103,7 +103,7 @@ function checkImage({ type, data, media_type, file_id }: JsonObject, hasFile: (i
 }
 
 function record(value: JsonValue | undefined, place: string): JsonObject {
-  check(isRecord(value), `${place}: must be an object`);
+  check(isJsonObject(value), `${place}: must be an object`);
   return value as JsonObject;
 }
 

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from "node:http";
-import type { JsonObject } from "@quorvane-ai/kiv-util-values";
-import { isRecord, jsonText } from "../json-record.ts";
+import { isJsonObject, type JsonObject } from "@quorvane-ai/kiv-util-values";
+import { jsonText } from "../json-text.ts";
 
 export interface SeenMessage {
   readonly role: string;
@@ -42,12 +42,12 @@ export async function seenRequest(
     headers: request.headers,
     content,
     body,
-    messages: Array.isArray(body.messages) ? body.messages.filter(isRecord).map(seenMessage) : [],
+    messages: Array.isArray(body.messages) ? body.messages.filter(isJsonObject).map(seenMessage) : [],
     answered,
   };
 }
 
 function seenMessage({ role, content }: JsonObject): SeenMessage {
-  const blocks = Array.isArray(content) ? content.filter(isRecord) : [{ type: "text", text: jsonText(content) }];
+  const blocks = Array.isArray(content) ? content.filter(isJsonObject) : [{ type: "text", text: jsonText(content) }];
   return { role: jsonText(role), content: blocks };
 }

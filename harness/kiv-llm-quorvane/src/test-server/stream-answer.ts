@@ -1,6 +1,6 @@
 import type { ServerResponse } from "node:http";
 import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
-import { jsonText } from "../json-record.ts";
+import { jsonText } from "../json-text.ts";
 import { contentEvents, endEvents } from "./answer-events.ts";
 import type { ModelAnswer } from "./server-answer.ts";
 

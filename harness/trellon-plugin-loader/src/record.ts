@@ -1,6 +1,0 @@
-/** Whether `value` is a record as config files yield them: no list and no instance of a class. */
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== "object" || value === null) return false;
-  const prototype: unknown = Object.getPrototypeOf(value);
-  return prototype === null || prototype === Object.prototype;
-}
