@@ -1,6 +1,6 @@
 import type { AutonomyGate, AutonomyLevel, AutonomyTag } from "./autonomy.ts";
 import type { ApprovalDecision } from "./decision.ts";
-import type { ActorKind } from "./event.ts";
+import type { EventActorKind } from "./event.ts";
 import type { ExecutionSnapshot, SnapshotProvenance } from "./execution.ts";
 import type { JsonValue } from "./json.ts";
 import type { MandateCheck } from "./mandate.ts";
@@ -87,7 +87,7 @@ export interface ApprovalItem extends Proposal {
 export type ApprovalPriority = "immediate" | "queue" | "digest";
 
 export interface Proposer {
-  kind: ActorKind;
+  kind: EventActorKind;
   id: string;
   assignment_id?: string;
 }

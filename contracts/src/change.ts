@@ -1,6 +1,6 @@
 import type { ApprovalItem, CreationContext, Proposer, Recipient } from "./approval.ts";
 import type { AutonomyLevel } from "./autonomy.ts";
-import type { Actor } from "./event.ts";
+import type { EventActor } from "./event.ts";
 import type { ExecutionSnapshot } from "./execution.ts";
 import type { JsonValue } from "./json.ts";
 import type { Mandate } from "./mandate.ts";
@@ -36,7 +36,7 @@ interface ProposedChange {
   before: JsonValue;
   after: JsonValue;
   notes?: string[];
-  created_by: Pick<Actor, "kind" | "id">;
+  created_by: Pick<EventActor, "kind" | "id">;
   money?: Money;
 }
 

@@ -1,10 +1,10 @@
 import type { JsonValue } from "./json.ts";
 import type { RecordRef } from "./record-ref.ts";
 
-export type ActorKind = "system" | "agent" | "person";
+export type EventActorKind = "system" | "agent" | "person";
 
-export interface Actor {
-  kind: ActorKind;
+export interface EventActor {
+  kind: EventActorKind;
   /** A person, an assignment, or a component of the system such as "txn" or "plugin:hello". */
   id: string;
   run_id?: string;
@@ -26,7 +26,7 @@ export interface EventEnvelope {
   /** What happened, as area.verb: "approval.created". */
   type: string;
   at: string;
-  actor: Actor;
+  actor: EventActor;
   subject?: RecordRef;
   correlation: Correlation;
   payload: JsonValue;

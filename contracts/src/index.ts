@@ -1,3 +1,4 @@
+export type { Actor } from "./actor.ts";
 export {
   type ApplyAttempt,
   type ApplyRecord,
@@ -50,7 +51,7 @@ export {
   MANDATE_DECIDER,
 } from "./decision.ts";
 export type { OutboundDraft, ReviseChain } from "./draft.ts";
-export type { Actor, ActorKind, Correlation, EventEnvelope, EventInput } from "./event.ts";
+export type { EventActor, EventActorKind, Correlation, EventEnvelope, EventInput } from "./event.ts";
 export type { ExecutionSnapshot, SnapshotComponents, SnapshotProvenance } from "./execution.ts";
 export { buildFailureSignature, type FailureFacts } from "./failure-signature.ts";
 export type { JsonObject, JsonValue } from "./json.ts";

@@ -1,7 +1,7 @@
 import { hash } from "node:crypto";
 import {
   canonicalJson,
-  type ActorKind,
+  type EventActorKind,
   type EventEnvelope,
   type EventInput,
   type JsonValue,
@@ -138,7 +138,7 @@ export function toEnvelope(row: EventRow): EventEnvelope {
     workspace_id: row.workspace_id,
     type: row.type,
     at: row.at,
-    actor: { kind: row.actor_kind as ActorKind, id: row.actor_id, ...present({ run_id: row.actor_run_id }) },
+    actor: { kind: row.actor_kind as EventActorKind, id: row.actor_id, ...present({ run_id: row.actor_run_id }) },
     ...(subject_type !== null && subject_id !== null && { subject: { type: subject_type, id: subject_id } }),
     correlation: {
       trace_id: row.trace_id,

@@ -1,11 +1,11 @@
-import type { Actor, ApprovalItem, ChangeRecord, Correlation } from "@plenvaro/contracts";
+import type { EventActor, ApprovalItem, ChangeRecord, Correlation } from "@plenvaro/contracts";
 import { changeIdOf } from "./cards/payload.ts";
 import type { Announce, Announcement } from "./runtime.ts";
 
 /** The package, where it acts by its own rules. */
-export const TXN_ACTOR: Actor = { kind: "system", id: "txn" };
+export const TXN_ACTOR: EventActor = { kind: "system", id: "txn" };
 
-export function personActor(id: string): Actor {
+export function personActor(id: string): EventActor {
   return { kind: "person", id };
 }
 

@@ -1,5 +1,5 @@
 import type {
-  Actor,
+  EventActor,
   ApprovalItem,
   Correlation,
   EventEnvelope,
@@ -20,7 +20,7 @@ import { MemoryTxnStore, type SqliteTxnStore } from "./store/txn-store.ts";
 
 export interface Announcement {
   workspace_id: string;
-  actor: Actor;
+  actor: EventActor;
   subject?: RecordRef;
   correlation?: Partial<Correlation>;
   payload: JsonValue;
