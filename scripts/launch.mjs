@@ -9,14 +9,17 @@ import { fileURLToPath } from "node:url";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const runtime = join(root, "node_modules", "node", "bin", process.platform === "win32" ? "node.exe" : "node");
+/** The runtime's arguments for each program. The server's are those that the file `plenvaro` gives. */
 const programs = {
-  kiv: "harness/kiv/src/main.ts",
-  test: "scripts/test.ts",
-  check: "scripts/check.ts",
-  bench: "bench/src/main.ts",
+  plenvaro: ["--require", join(root, "server/src/program/compile-cache.js"), join(root, "server/src/main.ts")],
+  test: [join(root, "scripts/test.ts")],
+  check: [join(root, "scripts/check.ts")],
+  bench: [join(root, "bench/src/main.ts")],
 };
 
 const [program, ...args] = process.argv.slice(2);
+// The peers that tests bring are heavy, and nothing that only runs the system needs them.
+const needsDevelopment = program !== "plenvaro" && program !== "install";
 if (!isInstalled()) install();
 if (program !== "install") run(program, args);
 
@@ -27,17 +30,19 @@ function isInstalled() {
   const wanted = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8")).packages;
   const installed = JSON.parse(readFileSync(installedFile, "utf8")).packages;
   return Object.entries(wanted).every(
-    ([path, { version, link, optional }]) =>
+    ([path, { version, link, optional, dev, devOptional }]) =>
       !path.startsWith("node_modules/") ||
       optional ||
+      ((dev || devOptional) && !needsDevelopment) ||
       (link ? existsSync(join(root, path)) : installed[path]?.version === version),
   );
 }
 
 function install() {
   process.stderr.write("Installing dependencies …\n");
+  const scope = needsDevelopment ? "--include=dev" : "--omit=dev";
   // Its warnings are about the machine's Node, on which nothing but this file runs.
-  const result = spawnSync("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
+  const result = spawnSync("npm", ["ci", scope, "--no-audit", "--no-fund", "--loglevel=error"], {
     cwd: root,
     // Standard output belongs to the program that was asked for.
     stdio: ["ignore", 2, 2],
@@ -50,14 +55,8 @@ function install() {
 }
 
 function run(name, programArgs) {
-  const entry = join(root, programs[name]);
-  if (!existsSync(entry)) {
-    process.stderr.write(`${programs[name]} does not exist yet: there is nothing to start.\n`);
-    process.exit(1);
-  }
-  // As the file `kiv` does it.
-  const preload = name === "kiv" ? ["--require", join(root, "harness/kiv/src/thread-start.js")] : [];
-  const child = spawn(runtime, [...preload, entry, ...programArgs], { stdio: "inherit" });
+  // SIGUSR1 would open the runtime's debugger to whoever may signal the process.
+  const child = spawn(runtime, ["--disable-sigusr1", ...programs[name], ...programArgs], { stdio: "inherit" });
   // A process manager signals only this process. A terminal's Ctrl+C, or its end, reaches the program by itself, and
   // passing it on would make it two: the program would end at once instead of in order.
   const isInTerminal = [0, 1, 2].some((descriptor) => isatty(descriptor));

@@ -42,8 +42,11 @@ function runtimeModuleFaults({ directory, manifest }: Workspace): string[] {
 
 function importFaults({ directory, manifest }: Workspace, bundles: Set<string>): string[] {
   const place = relative(repositoryRoot, directory);
-  const code = specifiersIn(directory, "src/**/*.{ts,tsx}", IMPORTS);
-  const testCode = specifiersIn(directory, "test/**/*.{ts,tsx}", IMPORTS);
+  // A package's test kit is loaded by tests alone, so what it imports needn't be installed for a start.
+  const isKit = ({ file }: Import): boolean => relative(directory, file).startsWith(join("src", "testing"));
+  const all = specifiersIn(directory, "src/**/*.{ts,tsx}", IMPORTS);
+  const code = all.filter((item) => !isKit(item));
+  const testCode = [...all.filter(isKit), ...specifiersIn(directory, "test/**/*.{ts,tsx}", IMPORTS)];
   const sources = packagesOf([...code, ...specifiersIn(directory, "*.patch.yml", [PLUGIN_ROW])], manifest.name);
   const tests = packagesOf(testCode, manifest.name);
   const dependencies = new Set(Object.keys(manifest.dependencies ?? {}));

@@ -1,0 +1,1 @@
+export type { ToolCall, ToolResult } from "./tool-call.ts";

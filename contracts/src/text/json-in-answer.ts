@@ -1,0 +1,29 @@
+import type { JsonValue } from "../json.ts";
+
+const FENCE = "```";
+
+/**
+ * The JSON that a model put into its answer: all of the answer, else its code fence, else the stretch from the first
+ * opening bracket to the last closing one of its kind. Nothing when none of them parses.
+ */
+export function jsonInAnswer(answer: string): JsonValue | undefined {
+  const stretches = [bracketed(answer, "{", "}"), bracketed(answer, "[", "]")].sort((a, b) => a.start - b.start);
+  for (const candidate of [answer, fenced(answer), ...stretches.map(({ text }) => text)]) {
+    try {
+      return JSON.parse(candidate) as JsonValue;
+    } catch {
+      // Prose stands around it, or it isn't JSON at all: the next candidate is narrower.
+    }
+  }
+  return undefined;
+}
+
+function fenced(answer: string): string {
+  const [, inside = ""] = answer.split(FENCE, 2);
+  return inside.replace(/^json\w*/i, "");
+}
+
+function bracketed(answer: string, opening: string, closing: string): { start: number; text: string } {
+  const start = answer.indexOf(opening);
+  return { start, text: start < 0 ? "" : answer.slice(start, answer.lastIndexOf(closing) + 1) };
+}

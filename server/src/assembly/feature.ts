@@ -1,0 +1,57 @@
+import type { Route } from "@plenvaro/api";
+import type { Actor, EventEnvelope } from "@plenvaro/contracts";
+import type { ToolCall, ToolResult } from "@plenvaro/contracts/runs";
+import type { Migration } from "@plenvaro/core";
+import type { ChangeExecutor } from "../cards/change-executor.ts";
+import type { Deliverer, DeliveryStep } from "../cards/deliverer.ts";
+import type { Brand } from "./brand.ts";
+import type { Server } from "./server.ts";
+
+/**
+ * All that one feature adds to the server. It has a `Module` in each brand that needs it, and may have something
+ * `Shared` by all brands. The file that declares it is loaded at every start, so it imports its code only in `install`.
+ */
+export interface Feature<Module = unknown, Shared = unknown> {
+  name: string;
+  /** By file name. Read without loading the feature: by backups, the upgrade gate and key rotation. */
+  files?: Record<string, FeatureFile>;
+  /** Once, before the server listens: shared stores, mounts outside /v1, wrappers of the bus. */
+  start?(server: Server): Shared | Promise<Shared>;
+  /** Imports the feature's code and builds it for one brand, on first need. */
+  install?(brand: Brand): Promise<Module>;
+  /** True where it has to run without a request, as a mailbox does. */
+  isWantedAtStart?(brand: Brand): boolean;
+  routes?(moduleOf: (actor: Actor) => Promise<Module>, server: Server): Route[];
+  /** By the name that a model calls. */
+  tools?: Record<string, Tool<Module>>;
+  /** By change kind. */
+  executors?: Record<string, ChangeExecutor<Module>>;
+  deliverers?: Partial<Record<DeliveryStep, Deliverer<Module>>>;
+  jobs?: Record<string, Job<Module>>;
+  /** By event type. */
+  listeners?: Record<string, Listener<Module>>;
+}
+
+export interface FeatureFile {
+  /** "brand": each brand has its own. "shared": one holds the records of all. "machine": it never leaves this one. */
+  of: "brand" | "shared" | "machine";
+  /** For a store. */
+  migrations?: readonly Migration[];
+}
+
+/** Runs for every brand and never overlaps itself. It may run again after a crash. */
+export interface Job<Module> {
+  everyMs: number;
+  run(module: Module, signal: AbortSignal): unknown;
+}
+
+// Taken from methods, so that a list of features can hold features with different modules.
+export type Tool<Module> = { call(module: Module, call: ToolCall): Promise<ToolResult> }["call"];
+/** Gets every event at least once, in order: after a crash it may get the last ones again. */
+export type Listener<Module> = { hear(module: Module, event: EventEnvelope): unknown }["hear"];
+
+export function defineFeature<Module = undefined, Shared = undefined>(
+  feature: Feature<Module, Shared>,
+): Feature<Module, Shared> {
+  return feature;
+}
