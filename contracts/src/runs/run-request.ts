@@ -66,7 +66,7 @@ export interface ContextItem {
   id: string;
   kind: string;
   content: JsonValue;
-  source_ref?: RecordRef;
+  source_ref?: RecordRef | string;
   sensitivity?: string;
   bytes?: number;
 }

@@ -1,4 +1,5 @@
 import type { JsonValue } from "../json.ts";
+import { textOf } from "./lenient.ts";
 
 const FENCE = "```";
 
@@ -6,7 +7,8 @@ const FENCE = "```";
  * The JSON that a model put into its answer: all of the answer, else its code fence, else the stretch from the first
  * opening bracket to the last closing one of its kind. Nothing when none of them parses.
  */
-export function jsonInAnswer(answer: string): JsonValue | undefined {
+export function jsonInAnswer(written: string): JsonValue | undefined {
+  const answer = textOf(written);
   const stretches = [bracketed(answer, "{", "}"), bracketed(answer, "[", "]")].sort((a, b) => a.start - b.start);
   for (const candidate of [answer, fenced(answer), ...stretches.map(({ text }) => text)]) {
     try {

@@ -1,0 +1,31 @@
+import { isRecord } from "@quorvane-ai/kiv-util-values/guards";
+
+// The checks are handed stored payloads and what models wrote: a value of the wrong type counts as absent.
+
+export function textOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+/** No language stacks this many, and normalising a longer run of combining marks takes quadratic time. */
+const STACKED_MARKS = /([\p{M}\p{Grapheme_Extend}]{30})[\p{M}\p{Grapheme_Extend}]+/gu;
+
+/** The text in the form in which checks compare it (NFKC). */
+export function normalizedTextOf(value: unknown): string {
+  return textOf(value).replace(STACKED_MARKS, "$1").normalize("NFKC");
+}
+
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+export function textsOf(value: unknown): string[] {
+  return listOf(value).filter((entry) => typeof entry === "string");
+}
+
+export function recordOf(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
+}
+
+export function recordsOf(value: unknown): Record<string, unknown>[] {
+  return listOf(value).filter(isRecord);
+}
