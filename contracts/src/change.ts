@@ -64,6 +64,8 @@ export interface Guardrail {
   approved_exception?: boolean;
   /** How far the target may move in total, in percent, before a person has to see it. */
   cumulative_limit_pct?: number;
+  /** What the changes of this kind may cost in a day. An edit can't raise the amount past it. */
+  daily_spend_limit?: number;
 }
 
 export interface ChangeReservation {

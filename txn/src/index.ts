@@ -20,6 +20,7 @@ export {
 } from "./cards/escalation-trail.ts";
 export { boundRecipients, finalPayload, mandateHash, snapshotPayload } from "./execution/execution-snapshot.ts";
 export { type ApplyEntry, Executor, type Reconciliation } from "./execution/executor.ts";
+export type { CardPageFilter, CardPlace } from "./store/card-index.ts";
 export { MIGRATIONS } from "./store/migrations.ts";
 export { isManualSendDraft } from "./cards/payload.ts";
 export { DAY_MS, DEFAULT_POLICY, expiryFor, type TxnPolicy } from "./policy.ts";

@@ -10,6 +10,10 @@ export interface TxnPolicy {
   apply_lease_ms: number;
   /** How long what reaches the outside may take to answer, before its outcome counts as unknown. */
   answer_timeout_ms: number;
+  /** How many cards are applied at the same time, which is also how many a crash can leave unknown. */
+  max_concurrent_applies: number;
+  /** How many passes try a card that fails before anything was attempted. */
+  max_preflight_tries: number;
   /** How far back the changes of a target are added up. */
   cumulative_window_days: number;
   /** The working hours and days of the people who decide, as minutes east of UTC. */
@@ -27,6 +31,8 @@ export const DEFAULT_POLICY: TxnPolicy = {
   cancel_window_sec: 120,
   apply_lease_ms: 120_000,
   answer_timeout_ms: 1_800_000,
+  max_concurrent_applies: 8,
+  max_preflight_tries: 5,
   cumulative_window_days: 7,
   tz_offset_minutes: 480,
   sampling_share: 0,

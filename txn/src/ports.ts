@@ -20,10 +20,10 @@ export interface OutwardChecker {
   recheck(item: ApprovalItem, payload?: JsonValue): Awaitable<OutwardCheck | undefined>;
 }
 
-/** Who answers for a card. */
+/** Finds the people who are responsible for a card. */
 export interface ApprovalDirectory {
   scopeManager(item: Pick<ApprovalItem, "workspace_id" | "role_id" | "proposer">): Awaitable<string>;
-  owner(): Awaitable<string>;
+  owner(workspace_id: string): Awaitable<string>;
   /** False where everybody decides their own cards. */
   approvalFlow?(workspace_id: string): Awaitable<boolean>;
 }
@@ -38,7 +38,7 @@ export interface ApplyOptions {
 export interface ExecutionOptions extends Pick<ApplyOptions, "skip_cancel_window"> {
   /** The same for every attempt at one card or change. */
   idempotency_key: string;
-  /** Grows with every holder of the target. Who meets a greater one has been overtaken. */
+  /** Grows with every holder of the target's lock. A holder that sees a greater one has lost the lock. */
   fencing_token: number;
   /** Fires when nobody waits for the answer any more. */
   signal: AbortSignal;
@@ -66,18 +66,22 @@ export interface TxnOptions {
   policy?: Partial<TxnPolicy>;
   /**
    * Takes the events in the order in which they happened. One that a crash kept from being noted as taken comes again,
-   * with the same id. It must not wait for anything that it does here itself: that would wait for its end.
+   * with the same id. It must not await a call into this package: that would deadlock.
    */
   eventSink: (event: EventEnvelope) => Awaitable<unknown>;
   /** A time, null for a card that never expires, or nothing for the usual time. */
   expiryFor?: (card: ExpiryTarget) => string | null | undefined;
   outward?: OutwardChecker;
   directory?: ApprovalDirectory;
-  /** Sends an approved draft. */
+  /** Sends an approved draft. Like `applyChange` it occupies an apply slot, so it must not wait for another card's apply. */
   deliver: (item: ApprovalItem, options: ExecutionOptions) => Promise<ExecutionResult>;
   /** Carries out an approved change. */
   applyChange: (change: ChangeRecord, options: ExecutionOptions) => Promise<ExecutionResult>;
   currentOf: (change: ChangeRecord) => Awaitable<CurrentFacts>;
   /** Whether somebody else applies the card when its time has come. */
   timedElsewhere?: (item: ApprovalItem) => boolean;
+  /** Whether the halt holds the card back. It stays approved, and is applied by the first pass after the halt is lifted. */
+  isHeld?: (item: ApprovalItem) => boolean;
+  /** Takes the failures that reach no caller, because the work is tried again later. Without it they are process warnings. */
+  report?: (error: unknown) => void;
 }

@@ -1,16 +1,18 @@
-import type {
-  EventActor,
-  ApprovalItem,
-  Correlation,
-  EventEnvelope,
-  ExecutionSnapshot,
-  JsonValue,
-  RecordRef,
-  SnapshotComponents,
+import {
+  defaultLogRedactor,
+  type EventActor,
+  type ApprovalItem,
+  type Correlation,
+  type EventEnvelope,
+  type ExecutionSnapshot,
+  type JsonValue,
+  type RecordRef,
+  type SnapshotComponents,
 } from "@plenvaro/contracts";
 import { systemClock } from "@plenvaro/core";
 import { EventPublisher } from "./event-publisher.ts";
 import { createSnapshot } from "./execution/execution-snapshot.ts";
+import { UnstoredResults } from "./execution/unstored-results.ts";
 import { hasText } from "./cards/payload.ts";
 import { DEFAULT_POLICY, type TxnPolicy } from "./policy.ts";
 import type { TxnOptions } from "./ports.ts";
@@ -28,7 +30,7 @@ export interface Announcement {
   item_id?: string;
 }
 
-/** Says what a write means. The event is kept with the write, and leaves after it. */
+/** Adds an event to the outbox, in the transaction of the write. It is published after the commit. */
 export type Announce = (type: string, announcement: Announcement) => EventEnvelope;
 
 /** What the bus, the ledger and the executor share. */
@@ -37,7 +39,8 @@ export class TxnRuntime {
   readonly store: SqliteTxnStore;
   readonly policy: TxnPolicy;
   readonly newId: (prefix: string) => string;
-  /** Applies an approved card. It is the executor's, which itself stands on this runtime, so it comes later. */
+  readonly unstoredResults: UnstoredResults;
+  /** Applies an approved card. Set after construction, since the executor itself needs this runtime. */
   applier: ((item: ApprovalItem) => Promise<unknown>) | undefined;
   private readonly publisher: EventPublisher;
 
@@ -45,6 +48,7 @@ export class TxnRuntime {
     this.opts = opts;
     this.store = opts.store ?? new MemoryTxnStore();
     this.publisher = new EventPublisher(this.store.outbox, opts.eventSink);
+    this.unstoredResults = new UnstoredResults(this.store);
     this.policy = { ...DEFAULT_POLICY, ...opts.policy };
     this.newId = createIdFactory(
       () => this.now(),
@@ -62,6 +66,12 @@ export class TxnRuntime {
 
   sample(): number {
     return this.opts.sampler ? this.opts.sampler() : this.random();
+  }
+
+  /** Makes a failure known that reaches no caller. */
+  report(error: unknown): void {
+    if (this.opts.report) this.opts.report(error);
+    else process.emitWarning(defaultLogRedactor(String(error)));
   }
 
   tx<T>(fn: () => T): T {
@@ -102,9 +112,9 @@ export class TxnRuntime {
         const event = this.envelope(type, announcement);
         const { item_id, subject } = announcement;
         if (item_id !== undefined) this.store.pushEventId(item_id, event.id);
-        const spokenOf = item_id ?? subject?.id ?? event.id;
-        this.store.outbox.put({ about: spokenOf, event });
-        about.add(spokenOf);
+        const topic = item_id ?? subject?.id ?? event.id;
+        this.store.outbox.put({ about: topic, event });
+        about.add(topic);
         return event;
       }),
     );
@@ -113,7 +123,7 @@ export class TxnRuntime {
 
   private envelope(type: string, announcement: Announcement): EventEnvelope {
     const { workspace_id, actor, subject, correlation, payload } = announcement;
-    // No journal takes such an event. What can't be published isn't done either: this ends the whole write.
+    // The event log would refuse such an event for ever, so the whole write is rolled back.
     if (!hasText(workspace_id) || !hasText(actor.id)) {
       throw new TxnError("invalid_input", `${type}：缺工作区或者操作人`);
     }

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { ApprovalItem, OutwardCheck } from "@plenvaro/contracts";
-import type { OutwardChecker } from "../src/index.ts";
+import type { ApprovalInput, ApprovalItem, DecisionInput, OutwardCheck } from "@plenvaro/contracts";
+import { mandateHash, type OutwardChecker } from "../src/index.ts";
 import { draft, openHouse, staged, tokenOf, typesOf, type House } from "./house.ts";
 
 test("a card is decided by whom it was sent to, in the version that was sent, once", async () => {
@@ -64,6 +64,42 @@ test("a card is decided by whom it was sent to, in the version that was sent, on
   }
 });
 
+test("a card that was altered in the store after its delivery can't be decided", async () => {
+  const house = openHouse({ policy: { cancel_window_sec: 0 } });
+  const item = await house.approvals.create(draft());
+  house.runtime.store.putApproval({ ...item, payload: { body: "Something else" } });
+  await assert.rejects(house.decide(item, "ada"), { code: "conflict" });
+  assert.deepEqual(house.sent, []);
+
+  house.runtime.store.putApproval(item);
+  house.runtime.policy.executor_version = "2";
+  await house.decide(item, "ada");
+  assert.equal(house.sent.length, 1, "an upgrade alters no card");
+});
+
+test("a decision names a known action, and one of the card's options if it lists any", async () => {
+  const options = [{ id: "a", label: "A" }];
+  const cases: [Partial<ApprovalInput>, Partial<DecisionInput>, isValid: boolean][] = [
+    [{}, { action: "shrug" as never }, false],
+    [{}, { action: "constructor" as never }, false],
+    [{ options }, { selected_option_id: "b" }, false],
+    [{ payload: { options } }, { selected_option_id: "b" }, false],
+    [{ options }, { selected_option_id: "a" }, true],
+    [{ options, payload: { options: [{ id: "b", label: "B" }] } }, { selected_option_id: "b" }, true],
+    [{}, { selected_option_id: "before" }, true],
+  ];
+  const house = openHouse();
+  for (const [over, input, isValid] of cases) {
+    const item = await house.approvals.create(draft({ kind: "policy_change", ...over }));
+    const before = house.approvals.get(item.id);
+    if (isValid) assert.equal((await house.decide(item, "ada", input)).state, "approved");
+    else {
+      await assert.rejects(house.decide(item, "ada", input), { code: "invalid_input" }, JSON.stringify([over, input]));
+      assert.deepEqual(house.approvals.get(item.id), before);
+    }
+  }
+});
+
 test("a decision is published, and who proposed can't approve where duties are kept apart", async () => {
   const house = openHouse();
   const routing = { ...draft().routing, separation_of_duties: true };
@@ -117,6 +153,19 @@ test("a text with known faults leaves only mended or accepted", async () => {
     if (status === undefined) await assert.rejects(house.decide(item, "ada", input), refusal);
     else assert.equal((await house.decide(item, "ada", input)).outward_check?.status, status);
   }
+});
+
+test("an edited text that is still flagged is refused and confirmed with its own hits", async () => {
+  const flaggedFor = (quote: string): OutwardCheck => ({
+    status: "flagged",
+    hits: [{ kind: "commitment", quote, message: "替你答应了" }],
+  });
+  const house = openHouse({ outward: { check: () => flaggedFor("a refund"), recheck: () => flaggedFor("a gift") } });
+  const item = await house.approvals.create(draft());
+  const edit = { action: "approve_edited", edited_payload: { body: "You get a gift." } } as const;
+  await assert.rejects(house.decide(item, "ada", edit), { message: /「a gift」/ });
+  const { outward_check } = await house.decide(item, "ada", { ...edit, confirm_outward: true });
+  assert.deepEqual([outward_check?.status, outward_check?.hits], ["confirmed", flaggedFor("a gift").hits]);
 });
 
 test("what was mended or accepted in a decision is taken back with it", async () => {
@@ -196,6 +245,33 @@ test("a change follows its card back to where it was, with its budget", async ()
   assert.equal(house.runtime.store.isMarkedApproved(change.id), false);
   await house.ledger.withdraw(change.id, "ada");
   await assert.rejects(house.decide(approval, "ada"), { code: "conflict", message: "变更状态 withdrawn 不可批准" });
+});
+
+test("amount and reservation follow an edit, and one upward has to fit the day's cap", async () => {
+  const mandate = { caps: { max_daily_spend: 100 } };
+  const house = openHouse({ currentOf: () => ({ mandate_hash: mandateHash(mandate) }) });
+  const euros = (amount: number | string) => ({ amount, currency: "EUR" });
+  await staged(house, { mandate, field: "other", money: { amount: 5, currency: "EUR" } });
+  const { change, approval } = await staged(house, { mandate, money: { amount: 90, currency: "EUR" } });
+  const amounts = () => [
+    house.ledger.get(change.id)?.money?.amount,
+    house.runtime.store.heldAmount(change.reservation?.counter ?? ""),
+  ];
+  const payloadWith = (amount: number | string) => ({ ...(approval.payload as object), money: euros(amount) });
+  const edit = (amount: number | string) =>
+    house.decide(approval, "ada", { action: "approve_edited", edited_payload: payloadWith(amount) });
+
+  const overCap = { code: "conflict", details: { caps_hit: ["max_daily_spend"] } };
+  await assert.rejects(edit(96), overCap);
+  await assert.rejects(house.approvals.amend(approval.id, { payload: payloadWith(96) }), overCap);
+  await assert.rejects(edit("10"), { code: "invalid_input" });
+  await edit(95);
+  assert.deepEqual(amounts(), [95, 100]);
+  await house.approvals.unapprove(approval.id, "ada", { reason: "too much" });
+  assert.deepEqual(amounts(), [90, 95]);
+  await edit(10);
+  await house.executor.apply(change.id, { skip_cancel_window: true });
+  assert.deepEqual([house.carriedOut[0]?.money, amounts()], [euros(10), [10, 15]]);
 });
 
 test("a failed send can be given up", async () => {

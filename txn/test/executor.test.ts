@@ -86,6 +86,12 @@ test("a change is not applied once its target, its mandate or its card differ fr
         if (item) store.putApproval({ ...item, payload: { ...(item.payload as object), after: { price: 1 } } });
       },
     ],
+    [
+      "change",
+      ({ runtime: { store } }) => {
+        for (const change of store.listChanges()) store.putChange({ ...change, after: { price: 1 } });
+      },
+    ],
   ];
   for (const [name, alter] of cases) {
     Object.assign(facts, { mandate_hash: mandateHash(MANDATE), record_version: "7" });
@@ -304,6 +310,128 @@ test("a card that is given up and tried again while it is being sent leaves once
   assert.equal(deliveries, 1);
 });
 
+test("the halt holds a card back on every road, until it is lifted", async () => {
+  const skip = { skip_cancel_window: true };
+  let isHalted = true;
+  const house = openHouse({ isHeld: () => isHalted, policy: { cancel_window_sec: 0 } });
+  const { change, approval } = await staged(house);
+  const reply = await house.approvals.create(draft());
+  for (const item of [approval, reply]) await house.decide(item, "ada");
+  await staged(house, { level: "L2", field: "compare_at" });
+  await house.executor.applyDue();
+  await house.executor.apply(change.id, skip);
+  for (const { id } of [approval, reply])
+    assert.equal((await house.executor.applyApproval(id, skip)).state, "approved");
+  assert.deepEqual([house.sent, house.carriedOut], [[], []]);
+
+  await house.executor.failApproval(reply.id, "refused");
+  const [failed, eventCount] = [house.approvals.get(reply.id), house.events.length];
+  await assert.rejects(house.approvals.retryApply(reply.id, "ada"), { code: "halted" });
+  assert.deepEqual([house.approvals.get(reply.id), house.events.length], [failed, eventCount]);
+  isHalted = false;
+  await house.approvals.retryApply(reply.id, "ada");
+  await house.executor.applyDue();
+  assert.deepEqual([house.sent.length, house.carriedOut.length], [1, 2]);
+});
+
+test("a halt that begins while a reply's change is being checked holds both", async () => {
+  let isHalted = false;
+  let isArmed = false;
+  const house = openHouse({
+    isHeld: ({ kind }) => isHalted && kind === "staged_change",
+    currentOf: () => ((isHalted = isArmed), { mandate_hash: mandateHash(MANDATE) }),
+  });
+  const { change, approval } = await staged(house);
+  const reply = await house.approvals.create(draft({ payload: { body: "Done!", child_change_ids: [change.id] } }));
+  for (const item of [approval, reply]) await house.decide(item, "ada");
+  isArmed = true;
+  assert.equal((await house.executor.applyApproval(reply.id, { skip_cancel_window: true })).state, "approved");
+  assert.deepEqual([house.ledger.get(change.id)?.status, house.carriedOut, house.sent], ["approved", [], []]);
+});
+
+test("eight cards are applied at a time, oldest first, and the others stay approved until their turn", async () => {
+  for (const [meanwhile, sentCount] of [
+    ["nothing", 12],
+    ["a halt", 8],
+    ["a stop", 8],
+  ] as const) {
+    const { promise: gate, resolve: open } = Promise.withResolvers<ExecutionResult>();
+    const { promise: full, resolve: fill } = Promise.withResolvers<void>();
+    const begun: string[] = [];
+    let isHalted = false;
+    const house = openHouse({
+      isHeld: () => isHalted,
+      deliver({ id }) {
+        if (begun.push(id) === 8) fill();
+        return gate;
+      },
+    });
+    const ids: string[] = [];
+    for (let n = 0; n < 12; n += 1) {
+      const item = await house.approvals.create(draft({ subject: { object: { type: "thread", id: `th_${n}` } } }));
+      ids.push((await house.decide(item, "ada")).id);
+    }
+    const idsIn = (state: string): string[] => ids.filter((id) => house.approvals.get(id)?.state === state);
+    house.clock.advance(30_000);
+    const stop = applyRegularly(house.executor, assert.ifError);
+    await full;
+    assert.deepEqual(await house.executor.applyDue(), [], "a second pass adds none");
+    assert.deepEqual([idsIn("applying"), idsIn("approved")], [ids.slice(0, 8), ids.slice(8)]);
+    isHalted = meanwhile === "a halt";
+    const stopped =
+      meanwhile === "a stop"
+        ? stop()
+        : house.executor.withApplyLock("thread:th_11|outbound_draft", async () => 0).then(stop);
+    open({ status: "ok" });
+    await stopped;
+    assert.deepEqual([begun, idsIn("approved")], [ids.slice(0, sentCount), ids.slice(sentCount)], meanwhile);
+  }
+});
+
+test("more replies than slots, each waiting for a change that is due too, all leave", async () => {
+  const house = openHouse();
+  for (let n = 0; n < 10; n += 1) {
+    const target = { type: "variant", id: `v${n}` };
+    const { change, approval } = await staged(house, { target });
+    const payload = { body: "Done!", child_change_ids: [change.id] };
+    const reply = await house.approvals.create(draft({ payload, subject: { object: target } }));
+    for (const item of [approval, reply]) await house.decide(item, "ada");
+  }
+  house.clock.advance(30_000);
+  await house.executor.applyDue();
+  assert.deepEqual([house.carriedOut.length, house.sent.length], [10, 10]);
+});
+
+test("a result that can't be stored is reported, and stored by the next pass that can", async (t) => {
+  const cases: [kind: string, ExecutionResult, state: string][] = [
+    ["outbound_draft", { status: "ok", execution_id: "ex_7" }, "applied"],
+    ["staged_change", { status: "failed", execution_id: "ex_7" }, "apply_failed"],
+  ];
+  for (const [kind, result, state] of cases) {
+    let attempts = 0;
+    const answer = async (): Promise<ExecutionResult> => {
+      attempts += 1;
+      t.mock.method(house.runtime.store, "putApproval", () => assert.fail("database is locked"), { times: 2 });
+      return result;
+    };
+    const house = openHouse({ deliver: answer, applyChange: answer });
+    const item = kind === "outbound_draft" ? await house.approvals.create(draft()) : (await staged(house)).approval;
+    await house.decide(item, "ada");
+    for (let pass = 0; pass < 2; pass += 1) {
+      house.clock.advance(600_000);
+      await assert.rejects(house.executor.applyDue(), { code: "result_not_stored", message: /database is locked/ });
+    }
+    await house.executor.applyDue();
+    const ended = house.approvals.get(item.id);
+    assert.deepEqual(
+      [ended?.state, ended?.apply?.execution_id, ended?.apply?.attempts.map((attempt) => attempt.result), attempts],
+      [state, "ex_7", [result.status], 1],
+    );
+    const key = kind === "outbound_draft" ? "thread:th_1|outbound_draft" : "variant:v1|set_price";
+    assert.equal(house.runtime.store.applyLockOf(key), undefined);
+  }
+});
+
 test("calls on one target run in turn, and one that fails doesn't stop the next", async () => {
   const { executor } = openHouse();
   const order: string[] = [];
@@ -354,7 +482,7 @@ test("an outcome that nobody knows waits for a person, and a failure can be trie
   await assert.rejects(house.approvals.retryApply(approval.id, "ada"), { message: "状态 applied 不可重试施行" });
 });
 
-test("a change that can't be checked fails with its card, and both say so", async () => {
+test("a change that can't be checked is tried five times, and then fails with its card", async () => {
   let isReachable = true;
   const house = openHouse({
     currentOf: () => (isReachable ? { mandate_hash: mandateHash(MANDATE) } : Promise.reject(new Error("no shop"))),
@@ -363,6 +491,8 @@ test("a change that can't be checked fails with its card, and both say so", asyn
   await house.decide(approval, "ada");
   isReachable = false;
   house.clock.advance(30_000);
+  for (let pass = 1; pass < 5; pass += 1) assert.deepEqual(await house.executor.applyDue(), []);
+  assert.deepEqual([house.approvals.get(approval.id)?.state, house.reported.length], ["approved", 4]);
   const [failed] = await house.executor.applyDue();
   assert.deepEqual([failed?.apply?.attempts[0]?.error, house.ledger.get(change.id)?.status], ["no shop", "failed"]);
   assert.deepEqual(typesOf(house.events).slice(-2), ["change.failed", "approval.apply_failed"]);

@@ -16,6 +16,8 @@ export const MANDATE: Mandate = { caps: {} };
 export interface House extends Txn {
   clock: FixedClock;
   events: EventEnvelope[];
+  /** The failures that reached no caller. */
+  reported: unknown[];
   /** The cards that were sent and the changes that were carried out. */
   sent: ApprovalItem[];
   carriedOut: ChangeRecord[];
@@ -27,12 +29,14 @@ export interface House extends Txn {
 export function openHouse(options: Partial<TxnOptions> = {}): House {
   const clock = new FixedClock("2026-03-02T10:00:00.000Z");
   const events: EventEnvelope[] = [];
+  const reported: unknown[] = [];
   const sent: ApprovalItem[] = [];
   const carriedOut: ChangeRecord[] = [];
   const done: ExecutionResult = { status: "ok", execution_id: "ex_1" };
   const txn = createTxn({
     clock,
     eventSink: (event) => events.push(event),
+    report: (error) => reported.push(error),
     directory: { scopeManager: () => "manager", owner: () => "owner" },
     deliver: async (item) => (sent.push(item), done),
     applyChange: async (change) => (carriedOut.push(change), done),
@@ -44,6 +48,7 @@ export function openHouse(options: Partial<TxnOptions> = {}): House {
     ...txn,
     clock: (options.clock as FixedClock | undefined) ?? clock,
     events,
+    reported,
     sent,
     carriedOut,
     decide: (item, by, input) =>

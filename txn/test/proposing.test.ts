@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ApprovalInput, ChangeInput, CreationContext, OutwardCheck } from "@plenvaro/contracts";
-import { draft, openHouse, staged, tokenOf, typesOf } from "./house.ts";
+import { draft, openHouse, priceChange, staged, tokenOf, typesOf } from "./house.ts";
 
 const TAG = { tag_key: "mail.reply", confidence: 0.9, risk_flagged: false };
 const GATE = { auto_approved: true, confidence: 0.9, min_confidence: 0.8 };
@@ -42,6 +42,12 @@ test("the mandate approves drafts that were found sound, and no others", async (
     ["outside the mandate", { context: CONFIDENT, automation: automation({ mandate_check: undefined }) }, false],
     ["sent by hand", { context: CONFIDENT, payload: { body: "Hello", manual_send: true } }, false],
     ["a password in the text", { context: gated, payload: { body: "password: hunter22" } }, false],
+    [
+      "a password in the HTML",
+      { context: gated, payload: { body: { text: "Hi", html: "password: hunter22" } } },
+      false,
+    ],
+    ["an id like a card number", { context: gated, payload: { body: "Hi", thread_id: "4111111111111111" } }, true],
     ["another kind", { context: CONFIDENT, kind: "daily_plan" }, false],
   ];
   for (const [name, over, isApproved] of cases) {
@@ -114,7 +120,7 @@ test("the mandate approves changes of low risk that stay inside it", async () =>
   }
 });
 
-test("the mandate approves no change that has a card already", async () => {
+test("no card takes over a change that has a card already", async () => {
   const house = openHouse();
   const { change, approval } = await staged(house, { level: "L2" });
   await house.executor.apply(change.id, { skip_cancel_window: true });
@@ -127,26 +133,70 @@ test("the mandate approves no change that has a card already", async () => {
     [refused.approval.payload, refused.change.id],
   ] as const) {
     const copy = draft({ kind: "staged_change", payload, automation: automation(), context: { change_id } });
-    assert.equal((await house.approvals.create(copy)).state, "pending");
+    await assert.rejects(house.approvals.create(copy), { code: "invalid_input" });
   }
+  await assert.rejects(house.approvals.amend(risky.approval.id, { payload: refused.approval.payload }), {
+    code: "invalid_input",
+  });
   assert.deepEqual(
     house.ledger.list({}).map(({ status }) => status),
     ["applied", "staged", "staged"],
   );
 });
 
+test("no card reaches a change of another workspace", async () => {
+  const house = openHouse();
+  const { change, approval } = await staged(house);
+  const reply = { body: "Done!", child_change_ids: [change.id] };
+  const refusal = { code: "invalid_input" };
+  for (const over of [{ payload: reply }, { kind: "staged_change", payload: approval.payload }]) {
+    await assert.rejects(house.approvals.create(draft({ workspace_id: "w2", ...over })), refusal);
+  }
+  const item = await house.approvals.create(draft({ workspace_id: "w2" }));
+  await assert.rejects(house.approvals.amend(item.id, { payload: reply }), refusal);
+  await assert.rejects(house.decide(item, "ada", { action: "approve_edited", edited_payload: reply }), refusal);
+
+  house.runtime.store.putApproval({ ...item, kind: "staged_change", payload: approval.payload });
+  await house.approvals.withdraw(item.id, "ada");
+  assert.equal(house.ledger.get(change.id)?.status, "staged", "nor one that is in the store already");
+});
+
 test("a proposal that fails its checks is kept from everybody", async () => {
+  const key = "Use sk_live_abcdefghijklmnop1234";
+  const unreadableTimes = ["tomorrow", "tomorrow 9", "明天 9", "2026-02-30T09:00:00Z", "2026-13-01"];
   for (const payload of [
-    { body: "Use sk_live_abcdefghijklmnop1234" },
-    { body: { text: "Tomorrow, then" }, hold_until: "tomorrow" },
+    { body: key },
+    { body: "Hello", subject: key },
+    { body: { text: "Hello", html: `<p>${key}</p>` } },
+    { body: "Hello", text: key },
+    ...unreadableTimes.map((hold_until) => ({ body: { text: "Tomorrow, then" }, hold_until })),
   ]) {
     const house = openHouse();
     const item = await house.approvals.create(draft({ payload, automation: automation(), context: CONFIDENT }));
-    assert.deepEqual([item.state, item.deliveries], ["blocked", []]);
+    assert.deepEqual([item.state, item.deliveries], ["blocked", []], JSON.stringify(payload));
     assert.equal(house.sent.length, 0);
     const open = await house.approvals.create(draft());
     await assert.rejects(house.approvals.amend(open.id, { payload }), { code: "invalid_input" });
+    await assert.rejects(house.decide(open, "ada", { action: "approve_edited", edited_payload: payload }), {
+      code: "invalid_input",
+    });
   }
+  assert.equal((await openHouse().ledger.stage(priceChange({ level: "L3", after: { caption: key } }))).ok, false);
+});
+
+test("a proposal equal to a card that is approved and not yet applied gives that card back", async () => {
+  const house = openHouse();
+  const reply = draft({ dedupe_key: "dk", automation: automation(), context: CONFIDENT });
+  const [first, second] = await Promise.all([house.approvals.create(reply), house.approvals.create(reply)]);
+  assert.deepEqual([second.id, house.sent.length], [first.id, 1]);
+  assert.notEqual((await house.approvals.create(reply)).id, first.id, "not once it has left");
+
+  const once = await staged(house, { level: "L2" });
+  const twice = await staged(house, { level: "L2" });
+  assert.deepEqual([twice.approval.id, twice.change.id], [once.approval.id, once.change.id]);
+  assert.notEqual((await staged(house, { level: "L2", after: { price: 111 } })).change.id, once.change.id);
+  await house.ledger.withdraw(once.change.id, "ada");
+  assert.notEqual((await staged(house, { level: "L2" })).change.id, once.change.id);
 });
 
 test("the same proposal again is a new version of its open card", async () => {

@@ -108,6 +108,24 @@ test("a card that waits too long goes to the next tier as well", async () => {
   assert.equal((await house.decide(item, "owner")).state, "approved");
 });
 
+test("each card escalates by itself, to the owner of its own workspace", async () => {
+  const failure = new Error("no such brand");
+  const owner = async (workspace_id: string) =>
+    workspace_id === "gone" ? Promise.reject(failure) : `owner of ${workspace_id}`;
+  const house = openHouse({ directory: { scopeManager: () => "manager", owner } });
+  await house.approvals.create(draft({ workspace_id: "gone" }));
+  await house.approvals.create(draft({ workspace_id: "w2" }));
+  house.clock.advance(24 * 3_600_000);
+  const escalated = await house.approvals.escalate();
+  assert.deepEqual(
+    [escalated.map(({ deliveries }) => deliveries.at(-1)?.to), house.reported],
+    [["owner of w2"], [failure]],
+  );
+
+  const unaddressed = await house.approvals.create(draft({ routing: { ...draft().routing, recipients: [] } }));
+  assert.deepEqual(unaddressed.routing.recipients, [{ person: "owner of w1", via: "owner" }]);
+});
+
 test("a forged escalation makes nobody a decider", async () => {
   const house = openHouse();
   const item = await house.approvals.create(draft());

@@ -1,5 +1,6 @@
 import type { ApprovalItem } from "@plenvaro/contracts";
 import { termOf } from "../execution/execution-snapshot.ts";
+import { isoTimeMs } from "./hold-time.ts";
 import { expiryFor } from "../policy.ts";
 import type { ApplyOptions, ExpiryTarget } from "../ports.ts";
 import type { TxnRuntime } from "../runtime.ts";
@@ -21,9 +22,7 @@ function chosenExpiry(runtime: TxnRuntime, card: ExpiryTarget): string | null | 
 
 /** The instant before which the card is not to be applied. */
 export function holdUntilMs(item: Pick<ApprovalItem, "decision" | "payload">): number | undefined {
-  const hold = termOf(item, "hold_until");
-  const time = typeof hold === "string" ? Date.parse(hold) : Number.NaN;
-  return Number.isNaN(time) ? undefined : time;
+  return isoTimeMs(termOf(item, "hold_until"));
 }
 
 /** When an approval can no longer be taken back, so that it can be applied. */
@@ -36,8 +35,13 @@ export function windowEndMs(runtime: TxnRuntime, item: ApprovalItem): number {
   return Math.max(end, holdUntilMs(item) ?? end);
 }
 
+/** Whether an approved card is due, and not held back by the halt. */
+export function mayApply(runtime: TxnRuntime, item: ApprovalItem, options: ApplyOptions): boolean {
+  return isDue(runtime, item, options) && !runtime.opts.isHeld?.(item);
+}
+
 /** Whether an approval has waited long enough. A draft that no person approved has nothing to wait for. */
-export function isDue(
+function isDue(
   runtime: TxnRuntime,
   item: ApprovalItem,
   { skip_cancel_window, now = runtime.now() }: ApplyOptions,

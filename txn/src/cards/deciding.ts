@@ -8,6 +8,7 @@ import {
   type DecisionAction,
   type DecisionInput,
   type DecisionToken,
+  type JsonValue,
   type OutwardCheck,
 } from "@plenvaro/contracts";
 import { aboutCard, personActor } from "../announcing.ts";
@@ -16,10 +17,12 @@ import { messageOf } from "../execution/attempt.ts";
 import { requireCard, updateCard } from "./cards.ts";
 import { putFreeingBudget } from "../changes/changes.ts";
 import { deciderIsLegitimate } from "./escalation-trail.ts";
-import { currentSnapshot } from "../execution/execution-snapshot.ts";
-import { linkedChange, writeApprovedMarker } from "../changes/linked-change.ts";
-import { wordingOf } from "./payload.ts";
-import { hasReadableHold } from "./precheck.ts";
+import { currentSnapshot, matchesSnapshot } from "../execution/execution-snapshot.ts";
+import { assertAffordable } from "../changes/edited-money.ts";
+import { assertOwnChanges, linkedChange, writeApprovedMarker } from "../changes/linked-change.ts";
+import { hasReadableHold } from "./hold-time.ts";
+import { hasText, recordOf, wordingOf } from "./payload.ts";
+import { isBlocked, runPrecheck } from "./precheck.ts";
 import type { TxnRuntime } from "../runtime.ts";
 import { TxnError } from "../txn-error.ts";
 
@@ -59,7 +62,7 @@ export async function decide(runtime: TxnRuntime, id: string, by: string, input:
 
 export type BatchResult = { id: string; item: ApprovalItem } | { id: string; error: TxnError };
 
-/** Decides cards of one kind and role alike. One that can't be decided doesn't keep the others. */
+/** Decides cards of one kind and role alike. One that can't be decided doesn't stop the others. */
 export async function decideBatch(
   runtime: TxnRuntime,
   entries: readonly { id: string; decision_token: string }[],
@@ -86,7 +89,7 @@ function decidable(
   runtime: TxnRuntime,
   id: string,
   by: string,
-  { decision_token, action, edited_payload }: DecisionInput,
+  { decision_token, action, edited_payload, selected_option_id }: DecisionInput,
 ): { item: ApprovalItem; token: DecisionToken } {
   const item = requireCard(runtime, id);
   const token = runtime.store.getToken(id, decision_token);
@@ -101,11 +104,37 @@ function decidable(
   if (token.revoked || token.used || !isCurrent || !isDelivered) {
     throw new TxnError("conflict", "这张卡已经变了，刷新后再决定");
   }
+  if (!matchesSnapshot(runtime, item)) {
+    throw new TxnError("conflict", "这张卡的内容在发给你之后被改过，不能决定。撤回后重新出一张卡。");
+  }
+  if (!Object.hasOwn(STATE_AFTER, action)) throw new TxnError("invalid_input", "action 不是可用的决定");
+  if (selected_option_id !== undefined && !offersOption(item, selected_option_id)) {
+    throw new TxnError("invalid_input", "selected_option_id 不是这张卡的选项");
+  }
   if (isApproval(action)) assertApprovable(runtime, item, by);
-  if (action === "approve_edited" && (edited_payload === undefined || !hasReadableHold(edited_payload))) {
+  if (action === "approve_edited") assertValidEdit(runtime, item, edited_payload);
+  return { item, token };
+}
+
+/** A card that lists no options takes any id: its kind knows what they mean. */
+function offersOption({ options = [], payload }: ApprovalItem, id: string): boolean {
+  const inPayload = recordOf(payload)?.options;
+  const ids = [...options, ...(Array.isArray(inPayload) ? inPayload : [])]
+    .map((option) => recordOf(option)?.id)
+    .filter(hasText);
+  return ids.length === 0 || ids.includes(id);
+}
+
+/** An edit has to pass the checks that would have stopped it as a proposal. */
+function assertValidEdit(runtime: TxnRuntime, item: ApprovalItem, payload: JsonValue | undefined): void {
+  if (payload === undefined || !hasReadableHold(payload)) {
     throw new TxnError("invalid_input", "改后的内容缺失，或者里面的发送时间读不出来");
   }
-  return { item, token };
+  const precheck = runPrecheck({ kind: item.kind, payload });
+  if (isBlocked(precheck)) throw new TxnError("invalid_input", "改后的内容里有密钥，去掉后再批准", precheck.precheck);
+  assertOwnChanges(runtime, { ...item, payload });
+  const change = linkedChange(runtime, item);
+  if (change) assertAffordable(runtime, change, payload);
 }
 
 function assertApprovable(runtime: TxnRuntime, item: ApprovalItem, by: string): void {
@@ -116,19 +145,18 @@ function assertApprovable(runtime: TxnRuntime, item: ApprovalItem, by: string): 
   if (change && change.status !== "staged") throw new TxnError("conflict", `变更状态 ${change.status} 不可批准`);
 }
 
-/** The outward check that the card keeps. A text with known faults leaves only when a person mended or accepted it. */
+/** The outward check that the card keeps. A flagged text leaves only when a person has fixed or confirmed it. */
 async function passOutwardGate(
   runtime: TxnRuntime,
   item: ApprovalItem,
   by: string,
   { action, edited_payload, confirm_outward }: DecisionInput,
 ): Promise<OutwardCheck | undefined> {
-  const check = item.outward_check;
-  if (check?.status !== "flagged" || !isApproval(action)) return check;
-  if (action === "approve_edited") {
-    const again = await recheck(runtime, item, edited_payload);
-    if (again?.status === "clean") return again;
-  }
+  const stored = item.outward_check;
+  if (stored?.status !== "flagged" || !isApproval(action)) return stored;
+  const ofEdit = action === "approve_edited" ? await recheck(runtime, item, edited_payload) : undefined;
+  const check = ofEdit ?? stored;
+  if (check.status === "clean") return check;
   if (confirm_outward && by !== MANDATE_DECIDER) {
     return { ...check, status: "confirmed", confirmed_by: by, confirmed_at: runtime.now() };
   }

@@ -12,7 +12,7 @@ import { currentSnapshot } from "../execution/execution-snapshot.ts";
 import { deliver, route } from "./routing.ts";
 import type { TxnRuntime } from "../runtime.ts";
 
-/** Turns to the next tier for every open card that has waited too long. */
+/** Escalates every open card that has waited too long. One that fails is reported, and stays due for the next sweep. */
 export async function escalate(runtime: TxnRuntime, at: string = runtime.now()): Promise<ApprovalItem[]> {
   const { directory } = runtime.opts;
   if (!directory) return [];
@@ -20,9 +20,13 @@ export async function escalate(runtime: TxnRuntime, at: string = runtime.now()):
   for (const item of runtime.store.listApprovals({ state: OPEN_APPROVAL_STATES })) {
     const tier = dueTier(runtime, item, at);
     if (tier === undefined) continue;
-    const to = await (tier === "scope_manager" ? directory.scopeManager(item) : directory.owner());
-    const next = await escalateTo(runtime, item.id, tier, to, at);
-    if (next) escalated.push(next);
+    try {
+      const to = await (tier === "scope_manager" ? directory.scopeManager(item) : directory.owner(item.workspace_id));
+      const next = await escalateTo(runtime, item.id, tier, to, at);
+      if (next) escalated.push(next);
+    } catch (error) {
+      runtime.report(error);
+    }
   }
   return escalated;
 }

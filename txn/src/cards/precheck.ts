@@ -1,5 +1,7 @@
 import { scrubInbound, type ApprovalInput, type JsonValue } from "@plenvaro/contracts";
 import { isKnownKind } from "./cards.ts";
+import { snapshotPayload } from "../execution/execution-snapshot.ts";
+import { hasReadableHold } from "./hold-time.ts";
 import { recordOf, wordingOf } from "./payload.ts";
 
 export interface Precheck {
@@ -11,26 +13,36 @@ export interface Precheck {
   autonomous?: boolean;
 }
 
-/** Credentials that open something. A signed token also stands in many an ordinary link. */
+/** A text, and the redaction rules that it matches. */
+interface Finding {
+  text: string;
+  rules: string[];
+}
+
+/** The rules that block. A signed token only asks for review, since many an ordinary link holds one. */
 const KEYS = ["private_key", "service_token"];
 
-/** Which kinds of secrets and sensitive values stand in a text that is about to leave. */
+/** Members that name records and recipients. Their long numbers are no account numbers. */
+const IDENTIFIER = /(?:^|_)ids?$|^(?:to|cc|bcc|from|in_reply_to|references)$/;
+
+/** Which kinds of secrets and sensitive values stand in the texts of a payload that is about to leave. */
 export function scanSecrets(payload: JsonValue): string[] {
-  return scrubInbound(outgoingText(payload)).rules;
+  return [...new Set(findingsIn(payload).flatMap(({ rules }) => rules))];
 }
 
 export function runPrecheck({ kind, payload }: Pick<ApprovalInput, "kind" | "payload">): Precheck {
+  if (kind === "staged_change") return precheckChange(payload);
   if (kind !== "outbound_draft") return { precheck: isKnownKind(kind) ? {} : { kind: "review" } };
-  const found = scanSecrets(payload);
+  const findings = findingsIn(payload);
   const precheck = {
-    secrets: found.some((rule) => KEYS.includes(rule)) ? "block" : found.length > 0 ? "review" : "pass",
-    text: outgoingText(payload).trim() === "" ? "empty" : "pass",
+    secrets: findings.some(isKey) ? "block" : findings.length > 0 ? "review" : "pass",
+    text: wordsOf(payload).join("").trim() === "" ? "empty" : "pass",
     hold_until: hasReadableHold(payload) ? "pass" : "block",
   };
   return {
     precheck,
     autonomous: Object.values(precheck).every((outcome) => outcome === "pass"),
-    ...(found.length > 0 && { redaction_preview: scrubInbound(outgoingText(payload)).text }),
+    ...(findings.length > 0 && { redaction_preview: previewOf(payload, findings) }),
   };
 }
 
@@ -38,14 +50,42 @@ export function isBlocked({ precheck }: Precheck): boolean {
   return Object.values(precheck).includes("block");
 }
 
-/** A time that nobody can read would let the message leave at once. */
-export function hasReadableHold(payload: JsonValue): boolean {
-  const hold = recordOf(payload)?.hold_until;
-  return hold === undefined || hold === null || (typeof hold === "string" && !Number.isNaN(Date.parse(hold)));
+/** Of a change only `after` leaves: one that takes a key out of a record has it in `before`. */
+function precheckChange(payload: JsonValue): Precheck {
+  const hasKey = findingsIn(recordOf(payload)?.after ?? null).some(isKey);
+  return {
+    precheck: { ...(hasKey && { secrets: "block" }), ...(!hasReadableHold(payload) && { hold_until: "block" }) },
+  };
 }
 
-function outgoingText(payload: JsonValue): string {
+function findingsIn(payload: JsonValue): Finding[] {
+  return textsIn(snapshotPayload(payload))
+    .map((text) => ({ text, rules: scrubInbound(text).rules }))
+    .filter(({ rules }) => rules.length > 0);
+}
+
+/** Payloads belong to the features, so any text in one may be what leaves. */
+function textsIn(value: JsonValue | undefined): string[] {
+  if (typeof value === "string") return [value];
+  if (Array.isArray(value)) return value.flatMap(textsIn);
+  return Object.entries(recordOf(value) ?? {}).flatMap(([name, member]) =>
+    IDENTIFIER.test(name) ? [] : textsIn(member),
+  );
+}
+
+function isKey({ rules }: Finding): boolean {
+  return rules.some((rule) => KEYS.includes(rule));
+}
+
+/** The words of the message and every other text with a finding, masked. */
+function previewOf(payload: JsonValue, findings: readonly Finding[]): string {
+  const texts = new Set([...wordsOf(payload), ...findings.map(({ text }) => text)]);
+  return [...texts].map((text) => scrubInbound(text).text).join("\n");
+}
+
+function wordsOf(payload: JsonValue): string[] {
   const record = recordOf(payload);
-  const texts = [record?.title, recordOf(record?.body)?.subject, wordingOf(payload)];
-  return texts.filter((text) => typeof text === "string").join("\n");
+  return [record?.title, recordOf(record?.body)?.subject, wordingOf(payload)].filter(
+    (text) => typeof text === "string",
+  );
 }

@@ -11,7 +11,8 @@ import { applyApproved } from "../execution/applying.ts";
 import { autoApprovable } from "./auto-approval.ts";
 import { expiryOf } from "./card-lifetime.ts";
 import { provenanceOf, snapshotOf } from "../execution/execution-snapshot.ts";
-import { linkCard, supersedeChange, writeApprovedMarker } from "../changes/linked-change.ts";
+import { assertOwnChanges, linkCard, supersedeChange, writeApprovedMarker } from "../changes/linked-change.ts";
+import { approvedDuplicateOf } from "./duplicate-proposal.ts";
 import { changeIdOf } from "./payload.ts";
 import { isBlocked, runPrecheck } from "./precheck.ts";
 import { normalizeCreateInput, payloadOfCard, type Proposal } from "./proposal.ts";
@@ -20,8 +21,8 @@ import { recipientsFor, route } from "./routing.ts";
 import type { Announce, TxnRuntime } from "../runtime.ts";
 
 /**
- * Turns a proposal into a card, or into a new version of the open card with the same key. `complete` can add what has
- * to be decided and written together with the card.
+ * Turns a proposal into a card, or into a new version of the open card with the same key. The duplicate of a card that
+ * is about to be applied gives that card back. `complete` can add what has to be decided and written together with the card.
  */
 export async function create(
   runtime: TxnRuntime,
@@ -37,8 +38,11 @@ export async function create(
       precheck,
       outward,
     });
-    if (isBlocked(precheck)) return createCard(runtime, announce, proposalOf(input), "blocked");
     const open = openCardLike(runtime, input);
+    assertOwnChanges(runtime, { ...input, id: open?.id, kind: open?.kind ?? input.kind });
+    if (isBlocked(precheck)) return createCard(runtime, announce, proposalOf(input), "blocked");
+    const duplicate = approvedDuplicateOf(runtime, input);
+    if (duplicate) return duplicate;
     // First, since `complete` counts what other changes hold of the budget.
     if (open) supersedeChange(runtime, announce, open, input);
     const proposal = proposalOf(complete(input));
@@ -58,7 +62,7 @@ function openCardLike({ store }: TxnRuntime, { workspace_id, dedupe_key }: Appro
 function mandateApproves(runtime: TxnRuntime, { input, precheck, outward }: Proposal): boolean {
   const change_id = input.context?.change_id;
   const change = change_id === undefined ? undefined : runtime.store.getChange(change_id);
-  // Anything else has been before a person, or been applied, or isn't what this card would let through.
+  // The mandate approves only the change that is being staged with this very card.
   const isFresh =
     change?.status === "staged" && change.approval_item_id === undefined && change.id === changeIdOf(input);
   return autoApprovable({ input, precheck, outward, change: isFresh ? change : undefined });
@@ -96,7 +100,7 @@ function approveByMandate(runtime: TxnRuntime, announce: Announce, item: Approva
   return approved;
 }
 
-/** The card of a proposal. What only the bus may say, such as that it is approved, the proposal can't say for it. */
+/** The card of a proposal. State, decision and deliveries are set here, whatever the proposal claims. */
 function materialize(runtime: TxnRuntime, { input, precheck, outward }: Proposal, state: ApprovalState): ApprovalItem {
   const { context = {}, automation, links, expires_at, ...members } = input;
   const now = runtime.now();
@@ -113,7 +117,7 @@ function materialize(runtime: TxnRuntime, { input, precheck, outward }: Proposal
     deliveries: [],
     links: { children: [], ...links },
     outward_check: outward,
-    // A proposal that was made from an earlier card can still carry its end.
+    // A proposal that was made from an earlier card can still carry that card's decision and apply record.
     decision: undefined,
     apply: undefined,
     execution_context: provenanceOf(context),

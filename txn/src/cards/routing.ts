@@ -16,7 +16,7 @@ export async function recipientsFor(runtime: TxnRuntime, input: ApprovalInput): 
   }
   return rule === "scope_manager"
     ? [{ person: await directory.scopeManager(input), via: "scope_manager" }]
-    : [{ person: await directory.owner(), via: "owner" }];
+    : [{ person: await directory.owner(input.workspace_id), via: "owner" }];
 }
 
 /** Hands the card to everybody who can decide it. What was handed out before is void. */
@@ -61,7 +61,7 @@ export function expired(deliveries: readonly Delivery[]): Delivery[] {
   return deliveries.map((delivery) => ({ ...delivery, status: "expired" }));
 }
 
-/** The right of one person to decide this version of the card, once. Its record says so, not its text. */
+/** A one-time token with which one person decides this version of the card. It is random: the stored record binds it. */
 export function issueToken(runtime: TxnRuntime, item: ApprovalItem, person: string): string {
   const token = randomUUID();
   runtime.store.putToken({

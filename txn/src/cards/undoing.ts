@@ -4,6 +4,7 @@ import { expiryOf, windowEndMs } from "./card-lifetime.ts";
 import { isExecutable, updateCard } from "./cards.ts";
 import { isApprovedChange, isWaitingChange, putHoldingBudget } from "../changes/changes.ts";
 import { currentSnapshot } from "../execution/execution-snapshot.ts";
+import { spendingOn } from "../changes/edited-money.ts";
 import { afterOn, linkedChange } from "../changes/linked-change.ts";
 import { route } from "./routing.ts";
 import type { Announce, TxnRuntime } from "../runtime.ts";
@@ -90,7 +91,7 @@ async function takeBack(
   });
 }
 
-/** The check of the text that is on the card. What a person mended or accepted in a decision goes with the decision. */
+/** The check of the text that is on the card. An edit or a confirmation is undone together with its decision. */
 async function checkBeforeDecision({ opts }: TxnRuntime, item: ApprovalItem): Promise<OutwardCheck | undefined> {
   const check = item.outward_check;
   if (!check || !isApprovedApproval(item)) return check;
@@ -121,13 +122,14 @@ function askAgain(runtime: TxnRuntime, announce: Announce, item: ApprovalItem): 
 }
 
 function stageAgain(runtime: TxnRuntime, item: ApprovalItem, change: ChangeRecord): void {
-  const { verdict, cumulative_limit_pct } = change.guardrail;
+  const { approved_exception: _, ...guardrail } = change.guardrail;
   runtime.store.unmarkApproved(change.id);
   putHoldingBudget(runtime, {
     ...change,
+    ...spendingOn(runtime, item, change),
     after: afterOn(item, change),
     status: "staged",
-    guardrail: { verdict, cumulative_limit_pct },
+    guardrail,
     approval: undefined,
     execution_snapshot: undefined,
     updated_at: runtime.now(),

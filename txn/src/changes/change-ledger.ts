@@ -10,8 +10,9 @@ import { aboutChange, personActor } from "../announcing.ts";
 import { reservationFor } from "./budget.ts";
 import { closeChange, isWaitingChange, putHoldingBudget, requireChange } from "./changes.ts";
 import { mandateHash } from "../execution/execution-snapshot.ts";
-import { checkMandate, CUMULATIVE_CAP } from "./mandate-check.ts";
+import { checkMandate, CUMULATIVE_CAP, DAILY_SPEND_CAP } from "./mandate-check.ts";
 import { cumulativePct } from "./price-change.ts";
+import { changeIdOf } from "../cards/payload.ts";
 import { create } from "../cards/proposing.ts";
 import type { TxnRuntime } from "../runtime.ts";
 import { TxnError } from "../txn-error.ts";
@@ -44,18 +45,24 @@ async function stage(runtime: TxnRuntime, input: ChangeInput): Promise<StageResu
   const record_version = input.record_version ?? (await runtime.opts.currentOf(draft)).record_version;
   const approval = await create(runtime, cardOf(input, draft, record_version), (card) => {
     const mandate_check = checkMandate(runtime, input, runtime.now());
-    const limit = input.mandate.caps[CUMULATIVE_CAP];
     putHoldingBudget(runtime, {
       ...draft,
       guardrail: {
         verdict: mandate_check.within ? "allow" : "require_review",
-        cumulative_limit_pct: typeof limit === "number" ? limit : undefined,
+        cumulative_limit_pct: capOf(input, CUMULATIVE_CAP),
+        daily_spend_limit: capOf(input, DAILY_SPEND_CAP),
       },
     });
     return { ...card, automation: { level_at_creation: input.level, mandate_check } };
   });
   if (approval.state === "blocked") return { ok: false, message: "这次改动没过出卡前的检查，没有出卡。" };
-  return { ok: true, change: requireChange(runtime, draft.id), approval };
+  // A duplicate of an approved change gets that one back, and is never stored itself.
+  return { ok: true, change: requireChange(runtime, changeIdOf(approval) ?? draft.id), approval };
+}
+
+function capOf({ mandate }: ChangeInput, name: string): number | undefined {
+  const cap = mandate.caps[name];
+  return typeof cap === "number" ? cap : undefined;
 }
 
 function changeOf(runtime: TxnRuntime, input: ChangeInput): ChangeRecord {

@@ -1,19 +1,43 @@
 import { MANDATE_DECIDER, type ApprovalItem, type ChangeRecord, type JsonValue } from "@plenvaro/contracts";
 import { aboutChange, personActor, TXN_ACTOR } from "../announcing.ts";
-import { closeChange, isWaitingChange } from "./changes.ts";
+import { closeChange, isWaitingChange, putHoldingBudget } from "./changes.ts";
+import { spendingOn } from "./edited-money.ts";
 import { finalPayload } from "../execution/execution-snapshot.ts";
-import { changeIdOf, recordOf } from "../cards/payload.ts";
+import { changeIdOf, childIdsIn, recordOf } from "../cards/payload.ts";
 import type { Announce, TxnRuntime } from "../runtime.ts";
+import { TxnError } from "../txn-error.ts";
 
+type NamingCard = Pick<ApprovalItem, "workspace_id" | "kind" | "payload">;
+
+/** The change that was staged with the card. Naming another in its payload gives a card no hold on that one. */
 export function linkedChange(runtime: TxnRuntime, item: ApprovalItem): ChangeRecord | undefined {
-  const id = item.kind === "staged_change" ? changeIdOf(item) : undefined;
-  return id === undefined ? undefined : runtime.store.getChange(id);
+  const change = namedChange(runtime, item);
+  return change?.workspace_id === item.workspace_id && change.approval_item_id === item.id ? change : undefined;
 }
 
-/** Notes on the change which card decides it. */
+/** Notes on a change that has just been staged which card decides it. */
 export function linkCard(runtime: TxnRuntime, item: ApprovalItem): void {
-  const change = linkedChange(runtime, item);
-  if (change?.status === "staged") runtime.store.putChange({ ...change, approval_item_id: item.id });
+  const change = namedChange(runtime, item);
+  if (change?.status !== "staged" || change.approval_item_id !== undefined) return;
+  runtime.store.putChange({ ...change, approval_item_id: item.id });
+}
+
+/** Refuses a payload that names another workspace's change, or as its own the change of another card. */
+export function assertOwnChanges(runtime: TxnRuntime, card: NamingCard & { id?: string | undefined }): void {
+  const children = childIdsIn(recordOf(card.payload)?.child_change_ids);
+  for (const id of [changeIdOf(card) ?? [], children].flat()) {
+    const workspace_id = runtime.store.getChange(id)?.workspace_id ?? card.workspace_id;
+    if (workspace_id !== card.workspace_id) throw new TxnError("invalid_input", `变更不属于这个工作区：${id}`, { id });
+  }
+  const change = namedChange(runtime, card);
+  if (change?.approval_item_id !== undefined && change.approval_item_id !== card.id) {
+    throw new TxnError("invalid_input", `变更属于另一张卡：${change.id}`, { id: change.id });
+  }
+}
+
+function namedChange({ store }: TxnRuntime, card: NamingCard): ChangeRecord | undefined {
+  const id = card.kind === "staged_change" ? changeIdOf(card) : undefined;
+  return id === undefined ? undefined : store.getChange(id);
 }
 
 /** Lets the executor apply the change that an approved card stands for. */
@@ -29,8 +53,9 @@ export function writeApprovedMarker(
   const byMandate = by === MANDATE_DECIDER;
   const status = byMandate ? "auto_approved" : "approved";
   const approved_exception = change.guardrail.verdict === "require_review";
-  runtime.store.putChange({
+  putHoldingBudget(runtime, {
     ...change,
+    ...spendingOn(runtime, item, change),
     after: afterOn(item, change),
     status,
     guardrail: byMandate ? change.guardrail : { ...change.guardrail, approved_exception },
@@ -69,7 +94,7 @@ export function releaseLinkedChange(
   });
 }
 
-/** The open card is about to stand for something else: what it stood for must not keep its budget. */
+/** Closes the change of an open card whose next version names another, and frees its budget. */
 export function supersedeChange(
   runtime: TxnRuntime,
   announce: Announce,

@@ -8,18 +8,21 @@ import type { TxnRuntime } from "../runtime.ts";
 /** The cap on what the changes of one target may add up to. It is tested again when a change is applied. */
 export const CUMULATIVE_CAP = "max_cumulative_pct";
 
+/** The cap on what the changes of one kind may cost in a day. It is tested again when an edit raises an amount. */
+export const DAILY_SPEND_CAP = "max_daily_spend";
+
 /**
  * Which limits of its mandate a change goes over. These are the limits that make sense for a change of any kind; caps
  * with other names belong to the features that declare them.
  */
 export function checkMandate(runtime: TxnRuntime, input: ChangeInput, now: string): MandateCheck {
   const { caps, per_change_limits: limits = {}, window } = input.mandate;
-  // A price that moves by who knows how much is within no limit.
+  // A price change that can't be measured exceeds every limit.
   const pct = isMeasurable(input) ? pctOf(input) : Infinity;
   const measured: [name: string, cap: JsonValue | undefined, value: () => number][] = [
     ["max_change_pct", caps.max_change_pct, () => pct],
     [CUMULATIVE_CAP, caps[CUMULATIVE_CAP], () => cumulativePct(runtime, input, now) + pct],
-    ["max_daily_spend", caps.max_daily_spend, () => spendOfDay(runtime, input, now)],
+    [DAILY_SPEND_CAP, caps[DAILY_SPEND_CAP], () => spendOfDay(runtime, input, now)],
     ["max_items", limits.max_items, () => itemCount(input.after)],
     ["max_count", window?.max_count, () => countSince(runtime, input, now, window?.days ?? 1) + 1],
   ];

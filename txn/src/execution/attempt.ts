@@ -10,11 +10,11 @@ const NO_ANSWER = "等了太久没有回音，不知道做成没有。先去核�
  * its target is free for others; its answer is still booked when it comes.
  */
 export async function attempt<T>(
-  { policy }: TxnRuntime,
+  runtime: TxnRuntime,
   run: (signal: AbortSignal) => Promise<ExecutionResult>,
   book: (result: ExecutionResult) => Promise<T>,
 ): Promise<T> {
-  using limit = deadline(undefined, policy.answer_timeout_ms, "no_answer");
+  using limit = deadline(undefined, runtime.policy.answer_timeout_ms, "no_answer");
   const { signal } = limit;
   const answer = run(signal);
   let result: ExecutionResult;
@@ -23,13 +23,13 @@ export async function attempt<T>(
   } catch (error) {
     // Nobody can tell whether it failed before the target was reached, or after.
     result = { status: "unknown", error: { message: signal.aborted ? NO_ANSWER : messageOf(error) } };
-    // An answer that can't be booked any more leaves what stands there already: that nobody knows.
-    if (signal.aborted) answer.then(book).catch(() => undefined);
+    // A late rejection tells nothing new: the outcome stays unknown.
+    if (signal.aborted) answer.then(book, () => undefined).catch((failure: unknown) => runtime.report(failure));
   }
   return await book(result);
 }
 
-/** Waits for what has to be known first, for as long. */
+/** Waits for a lookup that precedes an attempt, under the same time limit. */
 export async function answerOf<T>({ policy }: TxnRuntime, question: T | Promise<T>): Promise<T> {
   using limit = deadline(undefined, policy.answer_timeout_ms, "no_answer");
   return await waitFor(Promise.resolve(question), limit.signal);

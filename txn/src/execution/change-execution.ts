@@ -1,4 +1,5 @@
 import {
+  canonicalJson,
   referenceKey,
   type ApprovalItem,
   type ChangeRecord,
@@ -10,10 +11,12 @@ import { aboutChange } from "../announcing.ts";
 import { holdsLock, targetBusy } from "./apply-queue.ts";
 import { attemptFacts, recordApply } from "./apply-record.ts";
 import { answerOf, attempt } from "./attempt.ts";
-import { isDue } from "../cards/card-lifetime.ts";
+import { mayApply } from "../cards/card-lifetime.ts";
 import { updateCard } from "../cards/cards.ts";
 import { applyKeyOf, isApprovedChange, putFreeingBudget, putHoldingBudget, requireChange } from "../changes/changes.ts";
 import { boundRecipients, CHANGED_SINCE_APPROVAL, finalPayload, snapshotPayload } from "./execution-snapshot.ts";
+import { isSameMoney, spendingOn } from "../changes/edited-money.ts";
+import { afterOn } from "../changes/linked-change.ts";
 import type { ApplyOptions } from "../ports.ts";
 import { cumulativePct, pctOf } from "../changes/price-change.ts";
 import type { Announce, TxnRuntime } from "../runtime.ts";
@@ -25,7 +28,7 @@ const STATUS_AFTER: Record<ExecutionResult["status"], ChangeStatus> = {
   unknown: "unknown",
 };
 
-/** Applies a change whose target is locked. One that isn't due yet is left as it is. */
+/** Applies a change whose target is locked. One that isn't due yet, or is held, is left as it is. */
 export async function executeChange(
   runtime: TxnRuntime,
   change_id: string,
@@ -37,13 +40,14 @@ export async function executeChange(
   if (!isApprovedChange(change) || !change.approval || !runtime.store.isMarkedApproved(change_id)) {
     throw new TxnError("not_approved", `变更状态 ${change.status} 不可施行`);
   }
-  if (item && !isDue(runtime, item, options)) return change;
+  if (item && !mayApply(runtime, item, options)) return change;
   const refusal = await refusalOf(runtime, change, item);
   const started = start(runtime, change, fencing_token);
   if (!started) return requireChange(runtime, change_id);
 
+  const lock = { key: applyKeyOf(change), token: fencing_token };
   const book = (result: ExecutionResult): Promise<ChangeRecord> =>
-    finishChange(runtime, change_id, result, fencing_token);
+    runtime.unstoredResults.storeOrKeep(lock, () => finishChange(runtime, change_id, result, fencing_token));
   if (refusal !== undefined) return book({ status: "failed", error: { message: refusal } });
   const { skip_cancel_window } = options;
   const execution = { skip_cancel_window, fencing_token, idempotency_key: change_id };
@@ -72,7 +76,7 @@ export function snapshotOfChange(
   });
 }
 
-/** Ends a change by what came of it. `fencing_token` is that of whoever applied it; a person who found out has none. */
+/** Ends a change by what came of it. `fencing_token` is that of whoever applied it; a reconciliation has none. */
 export function finishChange(
   runtime: TxnRuntime,
   change_id: string,
@@ -85,9 +89,9 @@ export function finishChange(
       fencing_token === undefined
         ? change.status === "unknown"
         : change.status === "applying" && holdsLock(runtime, applyKeyOf(change), fencing_token);
-    // What was done was done, even if it has been given up or is to be tried again by now.
-    const isNews = result.status === "ok" && change.status !== "applied";
-    if (isAwaited || isNews) bookChange(runtime, announce, change, result);
+    // A success is recorded even if the change has been abandoned or queued for a retry by now.
+    const isLateSuccess = result.status === "ok" && change.status !== "applied";
+    if (isAwaited || isLateSuccess) bookChange(runtime, announce, change, result);
     return requireChange(runtime, change_id);
   });
 }
@@ -125,7 +129,7 @@ async function refusalOf(
 ): Promise<string | undefined> {
   const { record_version, mandate_hash } = await answerOf(runtime, runtime.opts.currentOf(change));
   const snapshot = snapshotOfChange(runtime, change, item, record_version, mandate_hash);
-  if (snapshot.hash !== change.execution_snapshot?.hash) {
+  if (snapshot.hash !== change.execution_snapshot?.hash || (item && !matchesCard(runtime, change, item))) {
     return CHANGED_SINCE_APPROVAL;
   }
   const { cumulative_limit_pct = Infinity, approved_exception } = change.guardrail;
@@ -135,14 +139,23 @@ async function refusalOf(
     : undefined;
 }
 
-/** Nothing when the approval that was examined has been taken back meanwhile, even if another stands in its place. */
+/** The snapshot freezes the card, but what is carried out is the change. */
+function matchesCard(runtime: TxnRuntime, change: ChangeRecord, item: ApprovalItem): boolean {
+  return (
+    canonicalJson(afterOn(item, change)) === canonicalJson(change.after) &&
+    isSameMoney(spendingOn(runtime, item, change).money, change.money)
+  );
+}
+
+/** Marks the change as applying. Nothing when, while it was being checked, its approval was undone or the halt began. */
 function start(runtime: TxnRuntime, examined: ChangeRecord, fencing_token: number): ChangeRecord | undefined {
   return runtime.tx(() => {
     const change = requireChange(runtime, examined.id);
     const isSame =
       change.approval?.at === examined.approval?.at &&
       change.execution_snapshot?.hash === examined.execution_snapshot?.hash;
-    if (!isApprovedChange(change) || !isSame) return undefined;
+    const item = change.approval && runtime.store.getApproval(change.approval.item_id);
+    if (!isApprovedChange(change) || !isSame || (item && runtime.opts.isHeld?.(item))) return undefined;
     if (!holdsLock(runtime, applyKeyOf(change), fencing_token)) throw targetBusy(runtime, applyKeyOf(change));
     const started: ChangeRecord = {
       ...change,
@@ -151,7 +164,6 @@ function start(runtime: TxnRuntime, examined: ChangeRecord, fencing_token: numbe
       updated_at: runtime.now(),
     };
     runtime.store.putChange(started);
-    const item = change.approval && runtime.store.getApproval(change.approval.item_id);
     if (item) updateCard(runtime, item, { state: "applying" });
     return started;
   });

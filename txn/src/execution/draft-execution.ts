@@ -2,31 +2,32 @@ import { isApprovedApproval, type ApprovalItem, type ExecutionResult } from "@pl
 import { holdsLock, targetBusy } from "./apply-queue.ts";
 import { attemptFacts, recordApply } from "./apply-record.ts";
 import { attempt } from "./attempt.ts";
-import { isDue } from "../cards/card-lifetime.ts";
+import { mayApply } from "../cards/card-lifetime.ts";
 import { requireCard, updateCard } from "../cards/cards.ts";
-import { draftKeyOf, isApprovedChange, isWaitingChange } from "../changes/changes.ts";
+import { draftKeyOf } from "../changes/changes.ts";
+import { childrenOutcome } from "./child-changes.ts";
 import { CHANGED_SINCE_APPROVAL, currentSnapshot, termOf } from "./execution-snapshot.ts";
 import type { ApplyOptions } from "../ports.ts";
 import type { TxnRuntime } from "../runtime.ts";
 
-type ApplyChange = (change_id: string) => Promise<unknown>;
-
-/** Sends an approved draft whose subject is locked. One that isn't due, or isn't approved any more, is left alone. */
+/**
+ * Sends the draft that was found due, once its subject is locked. It is left alone if it is held by now, or its changes
+ * are still to come.
+ */
 export async function executeDraft(
   runtime: TxnRuntime,
-  id: string,
+  due: ApprovalItem,
   fencing_token: number,
   options: ApplyOptions,
-  applyChange: ApplyChange,
 ): Promise<ApprovalItem> {
-  const item = requireCard(runtime, id);
-  if (!isApprovedApproval(item) || !isDue(runtime, item, options)) return item;
-  const children = await applyChildren(runtime, item, applyChange);
-  if (children === "waiting") return requireCard(runtime, id);
-  const started = start(runtime, item, fencing_token);
+  const { id } = due;
+  const children = childrenOutcome(runtime, due);
+  const started = children.state !== "waiting" && mayApply(runtime, due, options) && start(runtime, due, fencing_token);
   if (!started) return requireCard(runtime, id);
-  const book = (result: ExecutionResult): Promise<ApprovalItem> => finishDraft(runtime, id, result, fencing_token);
-  const settled = children === "applied" ? resultWithoutSending(runtime, started) : children;
+  const lock = { key: draftKeyOf(due), token: fencing_token };
+  const book = (result: ExecutionResult): Promise<ApprovalItem> =>
+    runtime.unstoredResults.storeOrKeep(lock, () => finishDraft(runtime, id, result, fencing_token));
+  const settled = children.state === "failed" ? children.result : resultWithoutSending(runtime, started);
   if (settled) return book(settled);
   const { skip_cancel_window } = options;
   const execution = { skip_cancel_window, fencing_token, idempotency_key: id };
@@ -52,35 +53,14 @@ function finishDraft(
   return runtime.commit((announce) => {
     const item = requireCard(runtime, id);
     const isOurs = item.state === "applying" && holdsLock(runtime, draftKeyOf(item), fencing_token);
-    // What was sent was sent, even if it has been given up or is to be tried again by now.
-    const isNews = result.status === "ok" && item.state !== "applied";
-    if (!isOurs && !isNews) return item;
+    // A success is recorded even if the card has been abandoned or queued for a retry by now.
+    const isLateSuccess = result.status === "ok" && item.state !== "applied";
+    if (!isOurs && !isLateSuccess) return item;
     return recordApply(runtime, announce, item, attemptFacts(runtime, id), result);
   });
 }
 
-/** A reply that tells of changes leaves after them. */
-async function applyChildren(
-  runtime: TxnRuntime,
-  item: ApprovalItem,
-  applyChange: ApplyChange,
-): Promise<"applied" | "waiting" | ExecutionResult> {
-  const ids = termOf(item, "child_change_ids");
-  for (const id of Array.isArray(ids) ? ids.map(String) : []) {
-    const before = runtime.store.getChange(id);
-    const card = runtime.store.getApproval(before?.approval_item_id ?? "");
-    if (before && card && isApprovedChange(before) && !runtime.opts.timedElsewhere?.(card)) await applyChange(id);
-    const child = runtime.store.getChange(id);
-    if (child?.status === "applied") continue;
-    // The change of a rejected card stays staged, in case the card is opened again.
-    const canStillBe = child && (isWaitingChange(child) || child.status === "applying") && card?.state !== "rejected";
-    if (canStillBe) return "waiting";
-    return { status: "failed", error: { message: `回复里说到的改动没有施行，所以没有发出去：${id}` } };
-  }
-  return "applied";
-}
-
-/** Nothing when the approval that was found due has been taken back meanwhile, even if another stands in its place. */
+/** Marks the draft as applying. Nothing when its approval was undone meanwhile, even if it has been approved anew. */
 function start(runtime: TxnRuntime, due: ApprovalItem, fencing_token: number): ApprovalItem | undefined {
   return runtime.tx(() => {
     const item = requireCard(runtime, due.id);

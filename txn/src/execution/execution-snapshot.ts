@@ -26,7 +26,7 @@ export function finalPayload({ decision, payload }: Pick<ApprovalItem, "decision
 /** What the card says of when and how it is to be applied. An edit that is silent on a term leaves it as it was. */
 export function termOf(
   item: Pick<ApprovalItem, "decision" | "payload">,
-  term: "hold_until" | "manual_send" | "child_change_ids",
+  term: "hold_until" | "manual_send" | "child_change_ids" | "money",
 ): JsonValue | undefined {
   const edited = recordOf(finalPayload(item))?.[term];
   return edited === undefined ? recordOf(item.payload)?.[term] : edited;
@@ -44,7 +44,7 @@ export function createSnapshot(components: SnapshotComponents): ExecutionSnapsho
   return { ...stored, hash: hash("sha256", canonicalJson(components)) };
 }
 
-/** The recipients that were chosen. Those whom an escalation added answer by its trail instead. */
+/** The recipients that were chosen. Those whom an escalation added are verified by the escalation trail instead. */
 export function boundRecipients({ routing }: Pick<ApprovalItem, "routing">): string[] {
   return routing.recipients.filter(({ via }) => via !== "escalation").map(({ person }) => person);
 }
@@ -74,6 +74,14 @@ export const CHANGED_SINCE_APPROVAL = "批准之后，目标、授权或内容�
 /** The snapshot of a stored card as it stands now. */
 export function currentSnapshot(runtime: TxnRuntime, item: ApprovalItem): ExecutionSnapshot {
   return snapshotOf(runtime, item, runtime.store.getContext(item.id) ?? {});
+}
+
+/** Whether the card still is what was frozen. A newer executor doesn't count: the decision freezes its version anew. */
+export function matchesSnapshot(runtime: TxnRuntime, item: ApprovalItem): boolean {
+  const { hash: _, ...current } = currentSnapshot(runtime, item);
+  const { hash: frozen, executor_version } = item.execution_snapshot;
+  const final_payload = snapshotPayload(finalPayload(item));
+  return runtime.snapshot({ ...current, executor_version, final_payload }).hash === frozen;
 }
 
 export function provenanceOf(context: CreationContext): SnapshotProvenance {

@@ -1,5 +1,4 @@
 import {
-  APPROVED_APPROVAL_STATES,
   isApprovedApproval,
   type ApprovalItem,
   type ChangeRecord,
@@ -12,11 +11,14 @@ import { aboutChange } from "../announcing.ts";
 import { ApplyQueue } from "./apply-queue.ts";
 import { attemptFacts, recordApply } from "./apply-record.ts";
 import { messageOf } from "./attempt.ts";
-import { isDue } from "../cards/card-lifetime.ts";
-import { EXECUTABLE_KINDS, requireCard } from "../cards/cards.ts";
+import { mayApply } from "../cards/card-lifetime.ts";
+import { requireCard } from "../cards/cards.ts";
 import { bookChange, executeChange, finishChange, snapshotOfChange } from "./change-execution.ts";
 import { applyKeyOf, closeChange, draftKeyOf, isApprovedChange, requireChange } from "../changes/changes.ts";
+import { nextChildToApply } from "./child-changes.ts";
 import { executeDraft } from "./draft-execution.ts";
+import { dueCards } from "./due-cards.ts";
+import { UnstoredResultError } from "./unstored-results.ts";
 import { endInterrupted } from "./interrupted.ts";
 import { linkedChange } from "../changes/linked-change.ts";
 import { changeIdOf } from "../cards/payload.ts";
@@ -31,7 +33,7 @@ export interface ApplyEntry {
   error?: { code: "provider_error"; message: string; retryable: false };
 }
 
-/** What a person found out about a change that ended in doubt. */
+/** What a person found out about a change whose outcome was unknown. */
 export interface Reconciliation {
   status: "applied" | "not_applied";
   execution_id?: string;
@@ -43,6 +45,8 @@ export interface Reconciliation {
 export class Executor {
   private readonly runtime: TxnRuntime;
   private readonly queue: ApplyQueue;
+  /** For each card, how many passes in a row have failed before anything was attempted. */
+  private readonly preflightFailures = new Map<string, number>();
 
   constructor(runtime: TxnRuntime) {
     this.runtime = runtime;
@@ -53,13 +57,15 @@ export class Executor {
     return this.queue.withApplyLock(key, fn);
   }
 
-  /** Applies an approved change. Before its time it gives the change as it is. */
+  /** Applies an approved change. Before its time, and while it is held, it gives the change as it is. */
   async apply(change_id: string, options: ApplyOptions = {}): Promise<ChangeRecord> {
     const key = applyKeyOf(requireChange(this.runtime, change_id));
-    return this.withApplyLock(key, (token) => executeChange(this.runtime, change_id, token, options));
+    return this.queue.inTurn(key, () =>
+      this.queue.inSlot(key, (token) => executeChange(this.runtime, change_id, token, options)),
+    );
   }
 
-  /** Applies one after another. One that fails doesn't keep the others. */
+  /** Applies one after another. One that fails doesn't stop the others. */
   async applyAll(change_ids: readonly string[], options: ApplyOptions = {}): Promise<ApplyEntry[]> {
     const entries: ApplyEntry[] = [];
     for (const id of change_ids) {
@@ -75,35 +81,30 @@ export class Executor {
     return entries;
   }
 
-  /** Applies an approved card. Before its time it gives the card as it is. */
+  /** Applies an approved card. Before its time, and while it is held, it gives the card as it is. */
   async applyApproval(item_id: string, options: ApplyOptions = {}): Promise<ApprovalItem> {
     const item = requireCard(this.runtime, item_id);
     if (!isApprovedApproval(item)) throw new TxnError("not_approved", `状态 ${item.state} 不可施行`);
-    if (item.kind === "staged_change") {
-      const change_id = changeIdOf(item);
-      if (change_id === undefined) throw new TxnError("invalid_input", "staged_change 审批项缺 change_id");
-      await this.apply(change_id, options);
-      return requireCard(this.runtime, item_id);
-    }
-    if (item.kind !== "outbound_draft") throw new TxnError("invalid_input", `${item.kind} 无执行器（v1）`);
-    return this.withApplyLock(draftKeyOf(item), (token) =>
-      executeDraft(this.runtime, item_id, token, options, (id) => this.applyChild(id, options)),
-    );
+    return this.applyCard(item, options);
   }
 
   /**
    * Applies every approved card whose time has come, and ends and publishes what a crash left behind. Gives the cards that
-   * ended. Fails, when all else is done, if there are events that can't be published.
+   * ended. Fails, when all else is done, if there are results that can't be stored or events that can't be published. Once
+   * the signal has fired, the cards that still wait for their turn are left approved.
    */
-  async applyDue(now: string = this.runtime.now()): Promise<ApprovalItem[]> {
-    const { store, opts } = this.runtime;
+  async applyDue(now: string = this.runtime.now(), signal?: AbortSignal): Promise<ApprovalItem[]> {
+    const failures: unknown[] = await this.runtime.unstoredResults.storeAll();
     await endInterrupted(this.runtime, this.queue, now);
-    const due = store
-      .listApprovals({ state: APPROVED_APPROVAL_STATES, kind: EXECUTABLE_KINDS })
-      .filter((item) => !opts.timedElsewhere?.(item) && this.isReady(item, now));
-    const items = await Promise.all(due.map(({ id }) => this.applyOrFail(id, now)));
-    await this.runtime.publishPending();
-    return items.filter((item) => item !== undefined).filter((item) => !isApprovedApproval(item));
+    const due = dueCards(this.runtime, this.queue, now);
+    const ended: ApprovalItem[] = [];
+    for (const outcome of await Promise.allSettled(due.map((item) => this.applyOrFail(item, now, signal)))) {
+      if (outcome.status === "rejected") failures.push(outcome.reason);
+      else if (outcome.value && !isApprovedApproval(outcome.value)) ended.push(outcome.value);
+    }
+    await this.runtime.publishPending().catch((error: unknown) => failures.push(error));
+    if (failures.length > 0) throw failures[0];
+    return ended;
   }
 
   /** Settles a change of which nobody knew whether it was applied. */
@@ -175,28 +176,61 @@ export class Executor {
     return cumulativePct(this.runtime, change, now, change.id);
   }
 
-  /** The child may be due itself, and have been applied while this waited for its turn. */
-  private applyChild(change_id: string, options: ApplyOptions): Promise<ChangeRecord> {
+  private async applyCard(item: ApprovalItem, options: ApplyOptions, signal?: AbortSignal): Promise<ApprovalItem> {
+    if (item.kind === "outbound_draft") {
+      return this.queue.inTurn(draftKeyOf(item), () => this.applyDraft(item.id, options, signal), signal);
+    }
+    if (item.kind !== "staged_change") throw new TxnError("invalid_input", `${item.kind} 无执行器（v1）`);
+    const id = changeIdOf(item);
+    if (id === undefined) throw new TxnError("invalid_input", "staged_change 审批项缺 change_id");
+    const change = linkedChange(this.runtime, item);
+    if (!change) throw new TxnError("not_found", `变更不存在：${id}`, { id });
+    if (!isApprovedChange(change)) throw new TxnError("not_approved", `变更状态 ${change.status} 不可施行`);
+    await this.applyIfStillApproved(id, options, signal);
+    return requireCard(this.runtime, item.id);
+  }
+
+  /** The draft takes its slot after its changes: holding one while they wait for theirs could deadlock. */
+  private async applyDraft(id: string, options: ApplyOptions, signal?: AbortSignal): Promise<ApprovalItem> {
+    const { runtime, queue } = this;
+    const item = requireCard(runtime, id);
+    if (!isApprovedApproval(item) || !mayApply(runtime, item, options)) return item;
+    for (let child; (child = nextChildToApply(runtime, item)) !== undefined;) {
+      const { status } = await this.applyIfStillApproved(child, options, signal);
+      if (status !== "applied") break;
+    }
+    return queue.inSlot(draftKeyOf(item), (token) => executeDraft(runtime, item, token, options), signal);
+  }
+
+  /** A change is reached by its own card and by the replies that tell of it: another may apply it while this one waits. */
+  private applyIfStillApproved(change_id: string, options: ApplyOptions, signal?: AbortSignal): Promise<ChangeRecord> {
     const key = applyKeyOf(requireChange(this.runtime, change_id));
-    return this.withApplyLock(key, async (token) => {
+    const execute = async (token: number): Promise<ChangeRecord> => {
       const change = requireChange(this.runtime, change_id);
       return isApprovedChange(change) ? executeChange(this.runtime, change_id, token, options) : change;
-    });
+    };
+    return this.queue.inTurn(key, () => this.queue.inSlot(key, execute, signal), signal);
   }
 
-  /** A target that is being worked on can wait for the next pass: what is slow must not pile up. */
-  private isReady(item: ApprovalItem, now: string): boolean {
-    const change = linkedChange(this.runtime, item);
-    const key = change ? applyKeyOf(change) : draftKeyOf(item);
-    return isDue(this.runtime, item, { now }) && !this.queue.isBusy(key);
-  }
-
-  private async applyOrFail(id: string, now: string): Promise<ApprovalItem | undefined> {
+  /** Nothing when the card stays due. */
+  private async applyOrFail(item: ApprovalItem, now: string, signal?: AbortSignal): Promise<ApprovalItem | undefined> {
+    const { id } = item;
     try {
-      return await this.applyApproval(id, { now });
+      const applied = await this.applyCard(item, { now }, signal);
+      this.preflightFailures.delete(id);
+      return applied;
     } catch (error) {
-      // Somebody else is working on the target. The card stays due.
-      if (error instanceof TxnError && error.code === "conflict") return undefined;
+      if (error instanceof UnstoredResultError) throw error;
+      const isTargetBusy = error instanceof TxnError && error.code === "conflict";
+      if (isTargetBusy || (signal?.aborted && error === signal.reason)) return undefined;
+      const failures = (this.preflightFailures.get(id) ?? 0) + 1;
+      // A TxnError says what is wrong with the card. Anything else comes from a port or the database, and may pass.
+      if (!(error instanceof TxnError) && failures < this.runtime.policy.max_preflight_tries) {
+        this.preflightFailures.set(id, failures);
+        this.runtime.report(error);
+        return undefined;
+      }
+      this.preflightFailures.delete(id);
       return this.failApproval(id, messageOf(error));
     }
   }

@@ -18,6 +18,7 @@ export async function retryApply(runtime: TxnRuntime, id: string, by: string): P
       const next = change.status === "unknown" ? "，先对账" : "";
       throw new TxnError("conflict", `变更状态 ${change.status} 不可重试施行${next}`);
     }
+    if (runtime.opts.isHeld?.(failed)) throw new TxnError("halted", "现在处于急停中，解除后再重试");
     const approved = updateCard(runtime, failed, { state: approvedStateOf(failed) });
     const { decision } = approved;
     if (change && decision) {
@@ -28,7 +29,7 @@ export async function retryApply(runtime: TxnRuntime, id: string, by: string): P
     announce("approval.retried", { ...aboutCard(approved), actor: personActor(by), payload: { by } });
     return approved;
   });
-  // What the earlier attempt was waiting for may have come while this was being published.
+  // A late answer to the earlier attempt may have ended the card while the events were being published.
   if (isApprovedApproval(requireCard(runtime, id))) await applier?.(item);
   return requireCard(runtime, id);
 }

@@ -12,8 +12,8 @@ const INTERRUPTED: ExecutionResult = {
 };
 
 /**
- * Ends what is being applied according to its record, while nobody is applying it: a crash left it behind. It may have
- * been done or not, so nothing tries it again without a person.
+ * Ends the cards and changes that are stored as applying while nobody applies them: a crash left them behind. They may
+ * have been done or not, so nothing tries them again without a person.
  */
 export async function endInterrupted(runtime: TxnRuntime, queue: ApplyQueue, now: string): Promise<void> {
   const { store } = runtime;

@@ -50,7 +50,7 @@ export class EventOutbox {
     this.store.unsynced(() => this.delete.run(JSON.stringify(ids)));
   }
 
-  /** Lets one at a time publish, of all that have the file open, here and in other processes. */
+  /** Serializes publishing among all that have the file open, in this process and in others. */
   inTurn(publish: () => Promise<void>): Promise<void> {
     const turn = this.lastTurn.then(() => this.locked(publish));
     // The next one has its turn however this one ends.

@@ -38,4 +38,18 @@ export const MIGRATIONS: Migration[] = [
     // Nearly always empty, so it does without an index, which every card would have to write.
     sql: "CREATE TABLE event_outbox (id TEXT NOT NULL, about TEXT NOT NULL, json TEXT NOT NULL);",
   },
+  {
+    version: 3,
+    // `lane` is null for a person from whom the card was taken away.
+    sql: `
+      CREATE TABLE card_index (
+        card_id TEXT NOT NULL, person TEXT NOT NULL, workspace_id TEXT NOT NULL, lane TEXT, state TEXT NOT NULL,
+        kind TEXT NOT NULL, role_id TEXT, position_id TEXT, assignee TEXT, rank INTEGER NOT NULL, due_ms INTEGER NOT NULL,
+        created_ms INTEGER NOT NULL, ended_ms INTEGER NOT NULL, is_unknown INTEGER NOT NULL, UNIQUE (card_id, person));
+      CREATE INDEX card_index_queue ON card_index (workspace_id, person, rank, due_ms) WHERE lane = 'queue';
+      CREATE INDEX card_index_created ON card_index (workspace_id, person, created_ms) WHERE lane = 'past';
+      CREATE INDEX card_index_ended ON card_index (workspace_id, person, ended_ms) WHERE lane = 'past';
+      CREATE INDEX card_index_unknown ON card_index (card_id) WHERE is_unknown;
+      CREATE INDEX changes_workspace ON changes (workspace_id);`,
+  },
 ];

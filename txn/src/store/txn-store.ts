@@ -10,8 +10,9 @@ import {
   type DecisionTokenUse,
   type RecordRef,
 } from "@plenvaro/contracts";
-import { openStore, type Store, type StoreOptions, type SyncStatement } from "@plenvaro/core";
+import { openStore, Store, type StoreOptions, type SyncStatement } from "@plenvaro/core";
 import { ApplyLocks, type ApplyLock, type ApplyLockRequest } from "./apply-locks.ts";
+import { CardIndex } from "./card-index.ts";
 import { MIGRATIONS } from "./migrations.ts";
 import { EventOutbox } from "./event-outbox.ts";
 
@@ -50,14 +51,16 @@ interface TokenRow extends Omit<DecisionToken, "revoked" | "used"> {
 /** Cards, changes, and what belongs to them. What it hands out are copies. */
 export class SqliteTxnStore {
   readonly outbox: EventOutbox;
+  readonly index: CardIndex;
   private readonly store: Store;
   private readonly approvals;
   private readonly changes;
   private readonly locks: ApplyLocks;
   private readonly statements = new Map<string, SyncStatement>();
 
-  constructor(options: StoreOptions = {}) {
-    this.store = openStore("txn.sqlite", MIGRATIONS, { fullSync: true, ...options });
+  /** Opens the file, or takes one that was opened with `MIGRATIONS` and `fullSync`. */
+  constructor(file: StoreOptions | Store = {}) {
+    this.store = file instanceof Store ? file : openStore("txn.sqlite", MIGRATIONS, { fullSync: true, ...file });
     this.approvals = this.store.records(
       "approvals",
       ({ workspace_id, kind, role_id, state, dedupe_key }: ApprovalItem) => ({
@@ -80,6 +83,7 @@ export class SqliteTxnStore {
     }));
     this.locks = new ApplyLocks(this.store);
     this.outbox = new EventOutbox(this.store);
+    this.index = new CardIndex(this.store);
   }
 
   /** Keeps everything that `fn` writes, or nothing when it fails. */
@@ -101,7 +105,10 @@ export class SqliteTxnStore {
   }
 
   putApproval(item: ApprovalItem): void {
-    this.approvals.put(item);
+    this.transaction(() => {
+      this.approvals.put(item);
+      this.index.put(item);
+    });
   }
 
   /** In the order in which the cards were first stored. */
@@ -149,7 +156,7 @@ export class SqliteTxnStore {
       .map(({ event_id }) => event_id);
   }
 
-  /** A token stands here by its digest alone. The token itself is on its card, which is sealed. */
+  /** Only the token's digest is stored here. The token itself is on its card, which is sealed. */
   putToken({ token, item_id, revision, snapshot_hash, person, issued_at, revoked, used }: DecisionToken): void {
     this.sql(`INSERT OR REPLACE INTO tokens (item_id, token, revision, snapshot_hash, person, issued_at, revoked, used)
       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`).run(
@@ -203,6 +210,21 @@ export class SqliteTxnStore {
     const given = conditions.flatMap(([sql, value]) => (value === undefined ? [] : [{ sql, value }]));
     const condition = given.map(({ sql }) => sql).join(" AND ") || "TRUE";
     return this.changes.select(condition, ...given.map(({ value }) => value));
+  }
+
+  /** The latest first: those that were stored before the given row. */
+  pageChanges(
+    { workspace_id, status }: { workspace_id: string; status?: ChangeStatus },
+    limit: number,
+    before = Number.MAX_SAFE_INTEGER,
+  ): { id: string; row: number }[] {
+    return this.sql<{ id: string; row: number }>(`SELECT id, rowid AS row FROM changes
+      WHERE workspace_id = ? AND rowid < ? ${status ? "AND status = ?" : ""} ORDER BY rowid DESC LIMIT ?`).all(
+      workspace_id,
+      before,
+      ...(status ? [status] : []),
+      limit,
+    );
   }
 
   /** The proof that a change was approved: its own status could have been written by anybody. */
@@ -265,7 +287,7 @@ export function createSqliteTxnStore(options: StoreOptions = {}): SqliteTxnStore
   return new SqliteTxnStore(options);
 }
 
-/** The twin: the same store, in memory. */
+/** The same store, in memory. */
 export class MemoryTxnStore extends SqliteTxnStore {
   constructor(options: Omit<StoreOptions, "dbPath" | "database"> = {}) {
     super(options);
