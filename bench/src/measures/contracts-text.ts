@@ -1,5 +1,5 @@
 import * as text from "@plenvaro/contracts/text";
-import type { Measure } from "../measure.ts";
+import { hostileTextMeasures, type Trap } from "../hostile-text.ts";
 
 const INTERNAL = [{ kind: "note", text: "Haggles a lot, never go above the first offer" }];
 
@@ -21,8 +21,7 @@ const CHECKS: Record<string, (outside: string) => unknown> = {
   retractCardClaims: text.retractCardClaims,
 };
 
-/** Each is a beginning that a pattern takes up, and a piece that is repeated after it and never lets it finish. */
-const TRAPS: [beginning: string, repeated: string][] = [
+const TRAPS: Trap[] = [
   ["We will refund 1", " "],
   ["May", "\n"],
   ["We will refund $", "1"],
@@ -42,17 +41,4 @@ const TRAPS: [beginning: string, repeated: string][] = [
   ["", "```kiv-ui\n"],
 ];
 
-/** One text for each trap, together about `length` long. */
-function hostileTexts(length: number): string[] {
-  return TRAPS.map(([beginning, piece]) => `${beginning}${piece.repeat(length / TRAPS.length / piece.length)}x`);
-}
-
-export const measures: Measure[] = Object.entries(CHECKS).map(([name, check]) => ({
-  name: `${name}, 1 MB / 100 KB of hostile text`,
-  limit: 20,
-  prepare() {
-    const small = hostileTexts(100_000);
-    const large = hostileTexts(1_000_000);
-    return { floor: () => small.map((one) => check(one)), work: () => large.map((one) => check(one)) };
-  },
-}));
+export const measures = hostileTextMeasures(CHECKS, TRAPS);

@@ -33,8 +33,11 @@ export interface RunOperations {
   callTool(call: ToolCall): Promise<ToolResult>;
   /** The data of a success holds `change_id`. */
   stage(intent: StageIntent): Promise<ToolResult>;
-  /** The data of a success holds `approval_item_id`. A refusal goes back to the model, which may write anew. */
-  createDraft(draft: DraftPayload): Promise<ToolResult>;
+  /**
+   * The data of a success holds `approval_item_id`, and as `direct` what became of a card that was settled at once. A
+   * refusal goes back to the model, which may write anew. "rewrite" is the refusal of a channel's own rules for a body.
+   */
+  createDraft(draft: DraftPayload): Promise<ToolResult | { status: "rewrite"; reason: string }>;
 }
 
 export interface StageIntent {

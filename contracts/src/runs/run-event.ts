@@ -1,4 +1,4 @@
-import type { JsonValue } from "../json.ts";
+import type { JsonObject, JsonValue } from "../json.ts";
 import type { RecordRef } from "../record-ref.ts";
 
 /** What a runtime reports while it runs, in order. */
@@ -21,6 +21,7 @@ export type RunEvent =
   | { type: "change.staged"; change_id: string }
   | { type: "budget.exhausted"; which: string }
   | { type: "run.completed"; usage: RunUsage; outputs: RunOutput[]; summary: string }
+  | { type: "run.cancelled" }
   | { type: "run.failed"; error: RunError };
 
 export interface RunResult {
@@ -29,7 +30,8 @@ export interface RunResult {
   summary: string;
   outputs: RunOutput[];
   usage: RunUsage;
-  error?: RunError;
+  /** `details` are the gateway's. They stay out of the event. */
+  error?: RunError & { details?: JsonObject };
 }
 
 export type RunOutput =

@@ -9,20 +9,28 @@ export interface RunRequest {
   workspace_id: string;
   matter_id?: string;
   actor: Required<Actor>;
-  runtime: { model: { provider: string; model: string } };
+  /** `context_tokens`: how long the prompt may grow before old tool results are cleared. */
+  runtime: { model: { provider: string; model: string }; context_tokens?: number };
   budget: RunBudget;
   tools: RunTools;
   persona: { sections: PromptSection[] };
   skills: RunSkill[];
+  ontology_brief?: string;
+  /**
+   * Outside text in it is fenced already. The item of kind "thread" holds the text of this turn: a text, or a record
+   * with `body` and, for a reply's defaults, `subject`, `participants` and `external_id`.
+   */
   context: ContextItem[];
   /** The matter's conversation, oldest first. The last turn started the run. */
   turns: RunTurn[];
   /** The output tools that the run is offered. */
   expectations: { outputs: ("draft" | "staged_change" | "answer")[] };
+  /** Cards of earlier turns are still open, so a reply may speak of a card that this run didn't make. */
+  prior_cards?: boolean;
   /** Credits by tool name. */
   tool_prices?: Record<string, number>;
   browser?: BrowserGrant;
-  web?: { max_searches: number; max_fetches: number };
+  web?: { tools: string[]; max_searches: number; max_fetches: number };
   vertical?: string;
 }
 
@@ -38,6 +46,9 @@ export interface RunTools {
   side_effect_policy: "executor" | "direct";
   /** How the features describe those of their tools that the catalogue doesn't know. */
   definitions?: ToolDefinition[];
+  /** Allowed read tools that the run is made to call before it may answer. */
+  grounding?: string[];
+  connect_token?: string;
 }
 
 export interface ToolDefinition {
