@@ -10,6 +10,12 @@ const CIPHER = "aes-256-gcm";
 export const IV_LENGTH = 12;
 export const TAG_LENGTH = 16;
 
+/** The key behind 64 hexadecimal digits or base64. Nothing when that isn't 32 bytes. */
+export function decodeKey(text: string): Buffer | undefined {
+  const key = Buffer.from(text, /^[0-9a-f]{64}$/i.test(text) ? "hex" : "base64");
+  return key.length === 32 ? key : undefined;
+}
+
 /** Encrypts with a 32-byte key. Only who names the same binding can open the result. */
 export function encryptBytes(key: Uint8Array, plain: Uint8Array, binding = ""): Ciphertext {
   const iv = randomBytes(IV_LENGTH);

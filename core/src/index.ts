@@ -1,9 +1,35 @@
-export { type Ciphertext, decryptBytes, encryptBytes, IV_LENGTH, openBytes, sealBytes, TAG_LENGTH } from "./aes-gcm.ts";
+export {
+  type Ciphertext,
+  decodeKey,
+  decryptBytes,
+  encryptBytes,
+  IV_LENGTH,
+  openBytes,
+  sealBytes,
+  TAG_LENGTH,
+} from "./aes-gcm.ts";
 export { type Clock, systemClock } from "./clock.ts";
 export { compactDatabase } from "./compaction.ts";
 export { clearDohCache, DOH_ENDPOINTS, dohAnswerAddresses, dohLookup } from "./doh.ts";
 export { ipv6Hextets } from "./ip-address.ts";
+export {
+  type JsonFile,
+  type JsonFileForm,
+  type JsonFileOptions,
+  openJsonFile,
+  readTextFile,
+  writeJsonFile,
+} from "./json-file.ts";
 export { migrate, migrateSync, type Migration, type MigrationOptions, schemaVersion } from "./migrations.ts";
+export {
+  ontology,
+  type OntologyAction,
+  type OntologyObject,
+  type OntologyRegistry,
+  OntologyUnavailableError,
+  toolGroup,
+  type ToolGroup,
+} from "./ontology.ts";
 export { openPostgresDriver, PostgresDriver, type PostgresDriverOptions } from "./postgres-driver.ts";
 export { allFakeIp, isFakeIpAddress, isPrivateAddress } from "./private-address.ts";
 export { createPublicConnector, HostRefusedError } from "./public-connector.ts";
@@ -19,6 +45,7 @@ export {
 } from "./public-host.ts";
 export { type AtRestState, KEYCHECK_AAD, RecordsSealer, type SealerOptions } from "./records-sealer.ts";
 export { SEALED_KEY, SEP, type RowId } from "./sealed-cells.ts";
+export { isSealedStoreFile } from "./sealed-file.ts";
 export { RECORDS_SEALED_SPECS, type SealedTable } from "./sealed-tables.ts";
 export { openRecordText, RECORDS_SEALED_PREFIX, sealRecordText } from "./sealed-text.ts";
 export { columnsQuery, jsonEntries, jsonExtract, upsert } from "./sql-dialect.ts";

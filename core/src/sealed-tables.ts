@@ -20,6 +20,7 @@ export const RECORDS_SEALED_SPECS: Readonly<Record<string, readonly SealedTable[
     { table: "changes", id: ["id"], cols: ["json"] },
     { table: "event_outbox", id: ["id"], cols: ["json"] },
   ],
+  "idempotency.sqlite": [{ table: "responses", id: ["id"], cols: ["body"] }],
   "work.sqlite": [{ table: "matters", id: ["id"], cols: ["json"] }],
   "channels.sqlite": [
     { table: "queue", id: ["id"], cols: ["event"] },

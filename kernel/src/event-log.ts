@@ -53,9 +53,10 @@ export class SqliteEventLog {
   private readonly clock: Clock;
   private readonly nextId: (at: string) => string;
   private readonly insert: SyncStatement;
-  private readonly lastHash: SyncStatement<{ hash: string }>;
+  private readonly lastEvent: SyncStatement<{ id: string; hash: string }>;
   private readonly findEmitted: SyncStatement<EventRow>;
   private readonly noteEmitted: SyncStatement;
+  private readonly watchers = new Set<(event: EventEnvelope) => void>();
 
   constructor({ dbPath, clock = systemClock, random = Math.random }: EventLogOptions = {}) {
     this.store = openStore("events.db", MIGRATIONS, { ...(dbPath !== undefined && { dbPath }), clock });
@@ -64,7 +65,7 @@ export class SqliteEventLog {
     this.nextId = createUlidFactory(random, greatest ?? undefined);
     const places = EVENT_COLUMNS.map(() => "?").join(", ");
     this.insert = this.store.prepare(`INSERT INTO events (${EVENT_COLUMNS.join(", ")}) VALUES (${places})`);
-    this.lastHash = this.store.prepare("SELECT hash FROM events WHERE workspace_id = ? ORDER BY id DESC LIMIT 1");
+    this.lastEvent = this.store.prepare("SELECT id, hash FROM events WHERE workspace_id = ? ORDER BY id DESC LIMIT 1");
     this.findEmitted = this.store.prepare(`
       SELECT events.* FROM emitted_events AS emitted JOIN events ON events.id = event_id
       WHERE emitted.workspace_id = ? AND emitted_id = ?`);
@@ -88,14 +89,21 @@ export class SqliteEventLog {
   }
 
   private write(input: EventInput): EventEnvelope {
-    const prev_hash = this.lastHash.get(input.workspace_id)?.hash;
+    const prev_hash = this.lastEvent.get(input.workspace_id)?.hash;
     if (input.prev_hash !== undefined && input.prev_hash !== prev_hash) {
       throw invalidInput("prev_hash is not the hash of the workspace's last event");
     }
     const at = this.clock.now();
     const event = buildEnvelope(input, { id: this.nextId(at), at, prev_hash });
     this.insert.run(...insertParams(event));
+    for (const watcher of this.watchers) watcher(event);
     return event;
+  }
+
+  /** For waking a reader: it is called inside `append`, so it does no work and never throws. Gives the way to end it. */
+  onAppend(watcher: (event: EventEnvelope) => void): () => void {
+    this.watchers.add(watcher);
+    return () => void this.watchers.delete(watcher);
   }
 
   async *read(filter: EventFilter): AsyncGenerator<EventEnvelope> {
@@ -104,6 +112,19 @@ export class SqliteEventLog {
 
   readSync(filter: EventFilter): EventEnvelope[] {
     return Array.from(this.rows(filter), toEnvelope);
+  }
+
+  /** The workspace's newest event of a type, as fast in a long log as in a short one. */
+  latest(workspace_id: string, type: string): EventEnvelope | undefined {
+    const row = this.store
+      .prepare<EventRow>("SELECT * FROM events WHERE workspace_id = ? AND type = ? ORDER BY id DESC LIMIT 1")
+      .get(workspace_id, type);
+    return row && toEnvelope(row);
+  }
+
+  /** The id of the workspace's newest event: as `since`, it reads only what is yet to come. */
+  lastId(workspace_id: string): string | undefined {
+    return this.lastEvent.get(workspace_id)?.id;
   }
 
   verifyChain(workspace_id: string): ChainVerdict {

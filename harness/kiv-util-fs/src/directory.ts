@@ -1,3 +1,4 @@
+import { closeSync, fsyncSync, openSync } from "node:fs";
 import { mkdir, open } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 
@@ -9,11 +10,27 @@ export async function syncDirectory(path: string): Promise<void> {
   try {
     await directory.sync();
   } catch (error) {
-    // Some network file systems don't know the call. The names are in place, so this is no failure of the change.
-    if (!["EINVAL", "ENOTSUP"].includes(String((error as NodeJS.ErrnoException).code))) throw error;
+    if (!isUnsupported(error)) throw error;
   } finally {
     await directory.close();
   }
+}
+
+export function syncDirectorySync(path: string): void {
+  if (process.platform === "win32") return;
+  const directory = openSync(path, "r");
+  try {
+    fsyncSync(directory);
+  } catch (error) {
+    if (!isUnsupported(error)) throw error;
+  } finally {
+    closeSync(directory);
+  }
+}
+
+/** Some network file systems don't know the call. The names are in place, so this is no failure of the change. */
+function isUnsupported(error: unknown): boolean {
+  return ["EINVAL", "ENOTSUP"].includes(String((error as NodeJS.ErrnoException).code));
 }
 
 /** Creates a directory and the missing ones above it, for good. Those that exist keep their mode. */

@@ -10,3 +10,4 @@ export {
 export { realPathOf } from "./real-path.ts";
 export { watchFile, type WatchFileOptions } from "./watch-file.ts";
 export { writeFileAtomic, type WriteOptions } from "./write-file-atomic.ts";
+export { writeFileAtomicSync } from "./write-file-atomic-sync.ts";
