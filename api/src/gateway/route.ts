@@ -1,3 +1,4 @@
+import type { AccessRequest } from "@plenvaro/roles";
 import type { Context } from "hono";
 import type { ZodType } from "zod";
 import type { GatewayDeps } from "./gateway-deps.ts";
@@ -6,11 +7,9 @@ import type { GatewayEnv } from "./request-context.ts";
 export type RouteContext = Context<GatewayEnv>;
 
 /** What the role policy has to allow the request's assignment. */
-export interface AuthzRequirement {
+export interface AuthzRequirement extends AccessRequest {
   domain: string;
   op: string;
-  range: "own" | "assigned" | "workspace";
-  sensitivity: string;
 }
 
 export interface RouteParameter {
@@ -52,4 +51,9 @@ export interface Route {
 
 export function route(declaration: RouteDeclaration, handler: RouteHandler): Route {
   return { declaration, handler };
+}
+
+/** The role policy is asked about an assignment, so `authz` needs one too. */
+export function needsAssignment({ assignment, authz }: RouteDeclaration): boolean {
+  return assignment === true || authz !== undefined;
 }

@@ -1,0 +1,43 @@
+import { ApiError } from "./api-error.ts";
+import type { RouteContext } from "./route.ts";
+
+const ISO_TIME = /^\d{4}-\d{2}-\d{2}(?:T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:\d{2}))?$/;
+
+/** Trimmed. A blank value counts as absent. */
+export function queryText(context: RouteContext, name: string): string | undefined {
+  return context.req.query(name)?.trim() || undefined;
+}
+
+export function queryChoice<const Choice extends string>(
+  context: RouteContext,
+  name: string,
+  choices: readonly Choice[],
+): Choice | undefined {
+  const text = queryText(context, name);
+  if (text === undefined) return undefined;
+  const choice = choices.find((candidate) => candidate === text);
+  if (choice === undefined) throw new ApiError("invalid_input", `${name} 只能是 ${choices.join(" / ")}`);
+  return choice;
+}
+
+/** Values separated by commas. */
+export function queryList(context: RouteContext, name: string): string[] | undefined {
+  const values = (queryText(context, name) ?? "").split(",").flatMap((value) => value.trim() || []);
+  return values.length > 0 ? values : undefined;
+}
+
+/** In UTC with milliseconds, as times are stored, so that it can be compared with them as text. */
+export function queryTime(context: RouteContext, name: string): string | undefined {
+  const text = queryText(context, name);
+  if (text === undefined) return undefined;
+  if (!ISO_TIME.test(text) || Number.isNaN(Date.parse(text))) {
+    throw new ApiError("invalid_input", `${name} 要写成 ISO 时间，例如 2026-01-31T08:00:00Z`);
+  }
+  return new Date(text).toISOString();
+}
+
+/** `limit`, capped. What is no whole number above zero counts as absent. */
+export function queryLimit(context: RouteContext, most: number): number | undefined {
+  const limit = Number(queryText(context, "limit"));
+  return Number.isInteger(limit) && limit > 0 ? Math.min(limit, most) : undefined;
+}

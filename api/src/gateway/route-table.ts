@@ -1,0 +1,33 @@
+import { eventRoutes } from "../routes/events.ts";
+import { haltRoutes } from "../routes/halt.ts";
+import { healthRoutes } from "../routes/health.ts";
+import { sessionRoutes } from "../routes/session.ts";
+import { signInRoutes } from "../routes/sign-in.ts";
+import type { Route } from "./route.ts";
+
+/**
+ * The server's own routes and those of its features, in the order in which they are tried: a fixed segment before a
+ * parameter in its place, so that "/cards/:id" can't swallow "/cards/past", whichever feature came first.
+ */
+export function collectRoutes(featureRoutes: readonly Route[]): Route[] {
+  const routes = [healthRoutes(), signInRoutes(), sessionRoutes(), haltRoutes(), eventRoutes(), featureRoutes].flat();
+  assertDistinct(routes);
+  return routes.toSorted((a, b) => precedenceOf(a).localeCompare(precedenceOf(b), "en"));
+}
+
+function precedenceOf({ declaration }: Route): string {
+  const kinds = declaration.path.split("/").map((segment) => (segment.startsWith(":") ? "1" : "0"));
+  return kinds.join("");
+}
+
+function assertDistinct(routes: readonly Route[]): void {
+  const claimed = new Set<string>();
+  for (const { declaration } of routes) {
+    const { method, path, operationId } = declaration;
+    const address = `${method.toUpperCase()} ${path}`;
+    for (const claim of [address.replaceAll(/:[^/]+/g, ":"), operationId]) {
+      if (claimed.has(claim)) throw new Error(`The route ${address} (${operationId}) is claimed twice.`);
+      claimed.add(claim);
+    }
+  }
+}

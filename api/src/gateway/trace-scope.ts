@@ -1,0 +1,17 @@
+import { AsyncLocalStorage } from "node:async_hooks";
+import { randomUUID } from "node:crypto";
+
+export interface TraceScope {
+  /** The id holds for everything that `fn` starts, also after an `await`. */
+  run<Result>(trace_id: string, fn: () => Result): Result;
+  current(): string | undefined;
+}
+
+export function createAsyncTraceScope(): TraceScope {
+  const storage = new AsyncLocalStorage<string>();
+  return { run: (trace_id, fn) => storage.run(trace_id, fn), current: () => storage.getStore() };
+}
+
+export function newTraceId(): string {
+  return `trc_${randomUUID().replaceAll("-", "")}`;
+}
