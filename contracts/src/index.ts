@@ -26,7 +26,7 @@ export {
 } from "./approval.ts";
 export type { AutonomyGate, AutonomyLevel, AutonomyTag } from "./autonomy.ts";
 export { canonicalJson } from "./canonical-json.ts";
-export { CARD_EXPIRY_BUILTIN, hasRealDeadline } from "./card-expiry.ts";
+export { CARD_EXPIRY_BUILTIN, hasRealDeadline } from "./cards/card-expiry.ts";
 export type {
   ChangeApply,
   ChangeApprovalInput,

@@ -48,3 +48,4 @@ export {
   SqliteTxnStore,
 } from "./store/txn-store.ts";
 export type { UndoVerdict } from "./cards/undoing.ts";
+export { createIdFactory } from "./txn-id.ts";

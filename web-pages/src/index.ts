@@ -1,1 +1,1 @@
-export {};
+export { textOfHtml, type TextOptions } from "./text-of-html.ts";

@@ -86,7 +86,8 @@ function txnOver(store: SqliteTxnStore, eventSink: TxnOptions["eventSink"] = () 
 
 /** Writes the rows of the one card in the database again, for another card, in one commit. */
 function rowCopier(db: SyncDb): () => void {
-  const inserts = ["approvals", "approval_contexts", "approval_events", "tokens", "event_outbox"].flatMap((table) => {
+  const tables = ["approvals", "approval_contexts", "approval_events", "tokens", "event_outbox", "card_index"];
+  const inserts = tables.flatMap((table) => {
     const rows = db.prepare<Record<string, SqlParameter>>(`SELECT * FROM ${table}`).all();
     const places = Object.keys(rows[0] ?? {}).map(() => "?");
     const insert = db.prepare(`INSERT INTO ${table} VALUES (${places.join(", ")})`);

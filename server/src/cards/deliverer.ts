@@ -15,6 +15,7 @@ export const DELIVERY_STEPS = [
 
 export type DeliveryStep = (typeof DELIVERY_STEPS)[number];
 
+/** Gets the card with the payload that was approved: the person's edits are in it. */
 export interface Deliverer<Module> {
   /** Asked before the feature is installed, so that a card loads only the code that may send it. */
   takes(card: ApprovalItem): boolean;

@@ -1,0 +1,33 @@
+import type { JsonValue } from "@plenvaro/contracts";
+import type { ChangeKinds, ChangeReference } from "../change-executor.ts";
+import { changeReferenceOf, membersOf, type CardContent } from "../payload.ts";
+
+/** A value that the field has to be, or a test of it. */
+export type FieldCondition = string | number | boolean | ((value: JsonValue | undefined) => boolean);
+
+/** One form that the cards of a change kind take. */
+export interface CardShape {
+  /** The types of record that it changes. */
+  targets: readonly string[];
+  /** By field of the change's `after`. */
+  after?: Readonly<Record<string, FieldCondition>>;
+  /** The card only tells. `todo` is what the person is to do by hand. */
+  notice?: { todo?: string };
+}
+
+export function shapeOf(change: ChangeReference, kinds: ChangeKinds): CardShape | undefined {
+  const after = membersOf(change.after);
+  return kinds.get(change.kind)?.shapes?.find((shape) => {
+    if (change.target && !shape.targets.includes(change.target.type)) return false;
+    return Object.entries(shape.after ?? {}).every(([field, condition]) => condHolds(condition, after[field]));
+  });
+}
+
+export function shapeTodoOf(item: CardContent, kinds: ChangeKinds): string | undefined {
+  const change = changeReferenceOf(item);
+  return change && shapeOf(change, kinds)?.notice?.todo;
+}
+
+function condHolds(condition: FieldCondition, value: JsonValue | undefined): boolean {
+  return typeof condition === "function" ? condition(value) : condition === value;
+}

@@ -1,0 +1,95 @@
+import type { CardExpirySettings } from "@plenvaro/contracts/cards";
+import type { JsonFile } from "@plenvaro/core";
+import { applyRegularly, createTxn, SqliteTxnStore, type ApprovalBusImpl, type Txn } from "@plenvaro/txn";
+import type { Server } from "../assembly/server.ts";
+import { organizations } from "../organizations/feature.ts";
+import { createApprovalDirectory } from "./approval-directory.ts";
+import { bindCards, type BrandCards } from "./brand-cards.ts";
+import type { ChangeKinds } from "./change-executor.ts";
+import { changeKindsOf, joinExecutors } from "./execution/change-executors.ts";
+import { createDeliveryChain } from "./execution/delivery-chain.ts";
+import { stampingEdits } from "./execution/draft-integrity.ts";
+import { createExecutionFallback } from "./execution/execution-fallback.ts";
+import { isExternalApproval } from "./execution/wiring.ts";
+import { expiryUnder, normalizeCardExpiry } from "./expiry/expiry-settings.ts";
+import { runApprovalHousekeeping } from "./expiry/housekeeping.ts";
+import { isDraftCard } from "./outward/draft-coverage.ts";
+import { createOutwardHook } from "./outward/outward-hook.ts";
+
+export const CARDS_FILE = "txn.sqlite";
+export const EXPIRY_FILE = "card-expiry.json";
+
+const APPLY_EVERY_MS = 1_000;
+const HOUSEKEEPING_EVERY_MS = 60_000;
+
+/** The cards of all brands: what `server.shared(cards)` gives. */
+export interface Cards {
+  of(workspace_id: string): BrandCards;
+  /** From now on everybody reaches the bus through what `wrap` gives. For a later feature's `start`. */
+  wrapBus(wrap: (bus: ApprovalBusImpl) => ApprovalBusImpl): void;
+  /** How many drafts and changes ended unknown and wait for a person to find out. */
+  countUnknown(): number;
+  /** Whether the person is, or once was, among the card's recipients. */
+  hasReached(card_id: string, person_id: string): boolean;
+  expirySettingsOf(workspace_id: string): JsonFile<CardExpirySettings>;
+  readonly kinds: ChangeKinds;
+  /** Knows no brands: for work of the whole server. */
+  readonly txn: Txn;
+}
+
+export function startCards(server: Server): Cards {
+  const store = new SqliteTxnStore(server.openStore(CARDS_FILE));
+  server.onClose(() => store.outbox.close());
+  const kinds = changeKindsOf(server.features);
+  const txn = wireTxn(server, store, kinds);
+  txn.approvals = stampingEdits(txn.approvals);
+  runInBackground(server, txn);
+  return {
+    txn,
+    kinds,
+    of: (workspace_id) => bindCards(txn, workspace_id),
+    wrapBus: (wrap) => void (txn.approvals = wrap(txn.approvals)),
+    countUnknown: () => store.index.countUnknown(),
+    hasReached: (card_id, person_id) => store.index.hasReached(card_id, person_id),
+    expirySettingsOf: (workspace_id) => expirySettingsOf(server, workspace_id),
+  };
+}
+
+function wireTxn(server: Server, store: SqliteTxnStore, kinds: ChangeKinds): Txn {
+  const { clock, halt } = server;
+  const fallback = createExecutionFallback(server.mode);
+  return createTxn({
+    store,
+    clock,
+    eventSink: (event) => server.eventLog.append(event),
+    report: (error) => server.report("applying an approved card", error),
+    expiryFor: (card) => expiryUnder(expirySettingsOf(server, card.workspace_id).read(), card),
+    outward: createOutwardHook({ now: () => clock.now(), isDraftCard: (item) => isDraftCard(item, kinds) }),
+    directory: createApprovalDirectory({
+      assignments: server.roles.assignments,
+      owner: (workspace_id) => (server.brands.forWorkspace(workspace_id).anchor() ?? server.startup).person_id,
+      approvalFlow: (workspace_id) => server.shared(organizations).modeOfSync(workspace_id) === "company",
+    }),
+    isHeld: (item) => halt.isHalted("all") || (halt.isHalted("outbound") && isExternalApproval(item, kinds)),
+    deliver: createDeliveryChain(server, fallback),
+    ...joinExecutors(server, fallback),
+  });
+}
+
+function runInBackground(server: Server, txn: Txn): void {
+  // Begun late, so that no card is due before every feature has started. It keeps a timer of its own,
+  // on which passes overlap: one slow delivery must not hold up the cards that fall due meanwhile.
+  server.onListening(() => {
+    const report = (error: unknown): void => server.report("applying approved cards", error);
+    server.onStop(applyRegularly(txn.executor, report, APPLY_EVERY_MS));
+  });
+  server.every("card housekeeping", HOUSEKEEPING_EVERY_MS, async () => {
+    const { failed } = await runApprovalHousekeeping(txn, server.clock.now());
+    for (const { step, error } of failed) server.report(`card housekeeping: ${step}`, error);
+  });
+}
+
+function expirySettingsOf(server: Server, workspace_id: string): JsonFile<CardExpirySettings> {
+  const form = { initial: { by_kind: {}, by_position: {} }, parse: normalizeCardExpiry };
+  return server.brands.forWorkspace(workspace_id).openJsonFile(EXPIRY_FILE, form);
+}
