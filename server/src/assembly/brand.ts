@@ -1,10 +1,10 @@
-import type { BlobStore } from "@plenvaro/blob";
 import type { EventEnvelope, EventInput } from "@plenvaro/contracts";
 import type { Clock } from "@plenvaro/core";
 import type { EventFilter, Halt } from "@plenvaro/kernel";
 import type { Assignment } from "@plenvaro/roles";
 import type { BrandCards } from "../cards/brand-cards.ts";
 import type { BrandSecrets } from "../secrets/brand-secrets.ts";
+import type { BrandBlobs } from "./brand-blobs.ts";
 import type { Feature } from "./feature.ts";
 import type { Endings, FileOwner, Server } from "./server.ts";
 
@@ -14,7 +14,7 @@ export interface Brand extends FileOwner, Endings {
   readonly server: Server;
   readonly clock: Clock;
   readonly secrets: BrandSecrets;
-  readonly blobs: Pick<BlobStore, "put" | "get" | "head" | "delete" | "list">;
+  readonly blobs: BrandBlobs;
   readonly cards: BrandCards;
   readonly events: BrandEvents;
   readonly halt: Pick<Halt, "isHalted">;

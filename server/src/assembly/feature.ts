@@ -37,9 +37,14 @@ export interface FeatureFile {
   of: "brand" | "shared" | "machine";
   /** For a store. */
   migrations?: readonly Migration[];
+  /** For a store whose commits have to outlast a power cut, such as the record of an attempt to send. */
+  fullSync?: boolean;
 }
 
-/** Runs for every brand and never overlaps itself. It may run again after a crash. */
+/**
+ * Runs for every brand and never overlaps itself there. The first run comes `everyMs` after the server first met the
+ * job, and a restart doesn't put the next one off. It may run again after a crash.
+ */
 export interface Job<Module> {
   everyMs: number;
   run(module: Module, signal: AbortSignal): unknown;

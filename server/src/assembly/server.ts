@@ -1,36 +1,53 @@
-import type { GatewayApp, IdentityService } from "@plenvaro/api";
+import type { GatewayApp, IdentityService, TraceScope } from "@plenvaro/api";
 import type { Clock, JsonFile, JsonFileForm, Store } from "@plenvaro/core";
 import type { Halt, SqliteEventLog } from "@plenvaro/kernel";
 import type { RoleStore } from "@plenvaro/roles";
+import type { SecretStore } from "../secrets/secret-store.ts";
 import type { Brand, BrandAnchor } from "./brand.ts";
 import type { Feature } from "./feature.ts";
 
 /** "live" has real connections, "demo" has stand-ins in their place, and "memory" keeps nothing. */
 export type ExecutionMode = "live" | "demo" | "memory";
 
+/** "local": only this computer can reach the server. "shared": nobody learns anything before signing in. */
+export type LoginMode = "local" | "shared";
+
+export type Environment = Readonly<Record<string, string | undefined>>;
+
+/** For a failure that has no caller to be thrown at. */
+export type Report = (what: string, error: unknown) => void;
+
 /** What a feature finds of the server as a whole. */
 export interface Server extends FileOwner, Endings {
   readonly mode: ExecutionMode;
-  readonly env: Readonly<Record<string, string | undefined>>;
+  readonly loginMode: LoginMode;
+  readonly env: Environment;
   readonly clock: Clock;
-  /** For mounts outside /v1. */
+  /** For mounts outside /v1, which a feature makes in its `start`. */
   readonly app: GatewayApp;
+  /** Knows the trace id of the request that is being served. */
+  readonly trace: TraceScope;
   readonly identity: IdentityService;
   readonly roles: RoleStore;
   readonly eventLog: SqliteEventLog;
   readonly halt: Halt;
+  /** For credentials of the server itself. A brand's are reached through the brand. */
+  readonly secrets: SecretStore;
   /** The brand that the first start made, and the person who owns the server. */
   readonly startup: { workspace_id: string } & BrandAnchor;
   readonly features: readonly Feature[];
   readonly brands: Brands;
+  /** As it is now: linking a cloud account changes it. */
+  ownerEmail(): string;
   /** For links that leave the process. */
   baseUrl(): string;
   /** What a feature's `start` gave. Inside `start`, only earlier features have one. */
   shared<Shared>(feature: Feature<unknown, Shared>): Shared;
+  /** For what must not begin before every feature has started and the port is bound. */
+  onListening(begin: () => void): void;
   /** Work for the whole server, on the timer of the jobs: once at the start, then every `everyMs`. */
   every(name: string, everyMs: number, run: (signal: AbortSignal) => unknown): void;
-  /** For a failure that has no caller to be thrown at. */
-  report(what: string, error: unknown): void;
+  readonly report: Report;
 }
 
 export interface Brands {
@@ -38,9 +55,13 @@ export interface Brands {
   forWorkspace(workspace_id: string): Brand;
   /** Nothing for a brand that hasn't been used. */
   peek(workspace_id: string): Brand | undefined;
+  /** Of all brands, used or not. */
+  ids(): string[];
+  /** Ends what the brand has installed and opened. Its next use builds it anew. */
+  dispose(workspace_id: string): Promise<void>;
 }
 
-/** Opens the files that features have declared, and closes them at the end. */
+/** Opens the files that features have declared, each once however often it is asked for, and closes them at the end. */
 export interface FileOwner {
   readonly directory: string;
   pathOf(file: string): string;

@@ -1,0 +1,23 @@
+import type { Feature } from "./feature.ts";
+
+/** With two claims to one thing, the order of a list would decide. The route table checks the routes. */
+export function assertNoClash(features: readonly Feature[]): void {
+  const holders = new Map<string, string>();
+  for (const feature of features) {
+    for (const thing of claimsOf(feature)) {
+      const holder = holders.get(thing);
+      if (holder !== undefined) throw new Error(`The features "${holder}" and "${feature.name}" both claim ${thing}.`);
+      holders.set(thing, feature.name);
+    }
+  }
+}
+
+function claimsOf({ name, files = {}, tools = {}, executors = {} }: Feature): string[] {
+  return [
+    `the name "${name}"`,
+    // On Windows and macOS, names that differ only in case are one file.
+    ...Object.keys(files).map((file) => `the file ${file.toLowerCase()}`),
+    ...Object.keys(tools).map((tool) => `the tool ${tool}`),
+    ...Object.keys(executors).map((kind) => `the change kind ${kind}`),
+  ];
+}

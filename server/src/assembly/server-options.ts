@@ -1,0 +1,25 @@
+import type { GatewayDeps } from "@plenvaro/api";
+import type { Clock } from "@plenvaro/core";
+import type { Feature } from "./feature.ts";
+import type { Environment, ExecutionMode, LoginMode, Report } from "./server.ts";
+
+export interface ServerOptions {
+  /** The caller holds its lock. Without one the server keeps nothing: its files go when it closes. */
+  dataDir?: string;
+  /** "live" with a data directory, else "memory". */
+  mode?: ExecutionMode;
+  loginMode?: LoginMode;
+  /** Redeems the owner's setup code, in shared mode. */
+  setupCode?: GatewayDeps["setupCode"];
+  /** Without one, nobody can exchange it for a session. */
+  sessionKey?: string | undefined;
+  /** Without one no credential can be stored, and records are stored as they are. */
+  secretsKey?: string | undefined;
+  haltFile?: string;
+  /** The workstation. Without one, no page is served. */
+  staticDir?: string;
+  env?: Environment;
+  clock?: Clock;
+  features?: readonly Feature[];
+  report?: Report;
+}

@@ -1,0 +1,27 @@
+import { createSqliteIdentity, IDENTITY_FILE } from "@plenvaro/api";
+import { SqliteEventLog } from "@plenvaro/kernel";
+import { createRoleStore, loadBundledRoles } from "@plenvaro/roles";
+import { createSecretStore, SECRETS_FILE } from "../secrets/secret-store.ts";
+import { settleStartup } from "./first-start.ts";
+import { openHalt } from "./halt-file.ts";
+import { EVENTS_FILE, HALT_FILE, ROLES_FILE } from "./own-files.ts";
+import type { ServerOptions } from "./server-options.ts";
+import type { Endings, FileOwner, Server } from "./server.ts";
+
+export type Services = Pick<Server, "identity" | "roles" | "eventLog" | "secrets" | "halt" | "startup">;
+
+/** What every feature rests on. */
+export function openServices(
+  base: FileOwner & Endings & Pick<Server, "clock" | "env">,
+  { secretsKey, haltFile }: ServerOptions,
+): Services {
+  const { clock, env } = base;
+  const halt = openHalt(haltFile ?? base.pathOf(HALT_FILE), env);
+  const eventLog = new SqliteEventLog({ dbPath: base.pathOf(EVENTS_FILE), clock });
+  base.onClose(() => eventLog.close());
+  const identity = createSqliteIdentity({ store: base.openStore(IDENTITY_FILE), clock });
+  const roles = createRoleStore({ store: base.openStore(ROLES_FILE), roles: loadBundledRoles(), clock });
+  const secrets = createSecretStore({ dbPath: base.pathOf(SECRETS_FILE), clock, key: secretsKey });
+  base.onClose(() => secrets.close());
+  return { halt, eventLog, identity, roles, secrets, startup: settleStartup(base, identity, roles) };
+}

@@ -1,0 +1,80 @@
+import type { Clock } from "@plenvaro/core";
+import type { Report } from "./server.ts";
+
+export interface TimedWork {
+  name: string;
+  everyMs: number;
+  /** When it last began, in milliseconds. Without that it is due at once. */
+  lastRunAt?: number;
+  run(signal: AbortSignal): unknown;
+}
+
+interface Entry {
+  work: TimedWork;
+  lastRunAt: number;
+  running?: Promise<void> | undefined;
+}
+
+const BEAT_MS = 1_000;
+
+/** The server's one timer. What is due is read from the clock, so a computer that slept catches up, once. */
+export class Timer {
+  private readonly entries: Entry[] = [];
+  private readonly stopping = new AbortController();
+  private readonly clock: Clock;
+  private readonly report: Report;
+  private beat: NodeJS.Timeout | undefined;
+
+  constructor(clock: Clock, report: Report) {
+    this.clock = clock;
+    this.report = report;
+  }
+
+  add(work: TimedWork): void {
+    this.entries.push({ work, lastRunAt: work.lastRunAt ?? -Infinity });
+  }
+
+  start(): void {
+    const beat = (): void => this.entries.forEach((entry) => void this.runIfDue(entry));
+    this.beat = setInterval(beat, BEAT_MS).unref();
+    beat();
+  }
+
+  /** Doesn't wait for the next beat, and settles when all that is due by now has run. */
+  async runDue(): Promise<void> {
+    await Promise.all(
+      this.entries.map(async (entry) => {
+        await entry.running;
+        await this.runIfDue(entry);
+      }),
+    );
+  }
+
+  /** Tells what is under way to stop, and waits for it. */
+  async stop(): Promise<void> {
+    clearInterval(this.beat);
+    this.stopping.abort();
+    await Promise.all(this.entries.flatMap(({ running }) => running ?? []));
+  }
+
+  private runIfDue(entry: Entry): Promise<void> | undefined {
+    const { signal } = this.stopping;
+    if (entry.running || signal.aborted) return entry.running;
+    const now = Date.parse(this.clock.now());
+    // A clock that was set back must not put the work off by as much.
+    entry.lastRunAt = Math.min(entry.lastRunAt, now);
+    if (now - entry.lastRunAt < entry.work.everyMs) return undefined;
+    entry.lastRunAt = now;
+    entry.running = this.run(entry.work, signal).finally(() => (entry.running = undefined));
+    return entry.running;
+  }
+
+  private async run(work: TimedWork, signal: AbortSignal): Promise<void> {
+    try {
+      await work.run(signal);
+    } catch (error) {
+      // Work that ends because it was told to hasn't failed.
+      if (!signal.aborted || (error as Error | undefined)?.name !== "AbortError") this.report(work.name, error);
+    }
+  }
+}

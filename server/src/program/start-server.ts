@@ -1,0 +1,64 @@
+import type { Clock } from "@plenvaro/core";
+import { createServer, type RunningServer } from "../assembly/create-server.ts";
+import type { Feature } from "../assembly/feature.ts";
+import { reportToStandardError } from "../assembly/report.ts";
+import type { Environment, Report } from "../assembly/server.ts";
+import { lockDataDirectory } from "./directory-lock.ts";
+import { settleKeys } from "./keys.ts";
+import { createOwnerSetupCode } from "./owner-setup-code.ts";
+import { readSettings, type Settings } from "./settings.ts";
+import { StartError } from "./start-error.ts";
+
+export interface StartOptions {
+  env: Environment;
+  clock?: Clock;
+  features?: readonly Feature[];
+  report?: Report;
+  /** Where the owner's setup codes go, in place of standard error. */
+  log?: (line: string) => void;
+}
+
+export interface StartedServer {
+  server: RunningServer;
+  settings: Settings;
+  /** Where this computer reaches it. */
+  url: string;
+  /** In order, and frees the data directory. */
+  stop: () => Promise<void>;
+}
+
+/** From the environment to a server that listens. A start that fails leaves nothing open. */
+export async function startServer({ env, log, ...options }: StartOptions): Promise<StartedServer> {
+  const settings = readSettings(env);
+  await using opened = new AsyncDisposableStack();
+  opened.adopt(await lockDataDirectory(settings.dataDir), (lock) => lock.release());
+  const keys = settleKeys(settings, { report: options.report ?? reportToStandardError });
+
+  const setupCode =
+    settings.loginMode === "shared"
+      ? createOwnerSetupCode({ ownerEmail: () => server.ownerEmail(), ...(log && { log }) })
+      : undefined;
+  const server: RunningServer = await createServer({ ...settings, ...keys, ...options, env, setupCode });
+  opened.defer(() => server.close());
+  const url = await listen(server, settings);
+  // Only now, so that a start which fails prints no code that is good for nothing.
+  setupCode?.announce();
+
+  const running = opened.move();
+  let stopping: Promise<void> | undefined;
+  return { server, settings, url, stop: () => (stopping ??= running.disposeAsync()) };
+}
+
+async function listen(server: RunningServer, { host, port }: Settings): Promise<string> {
+  try {
+    return await server.listen({ host, port });
+  } catch (error) {
+    const { code, syscall, message } = error as NodeJS.ErrnoException;
+    if (syscall !== "listen") throw error;
+    const advice =
+      code === "EADDRINUSE"
+        ? `端口 ${port} 已被占用。先停掉占用它的程序，或用 PLENVARO_PORT 换一个端口。`
+        : `没法在 ${host} 的端口 ${port} 上监听（${message}）。请检查 PLENVARO_BIND_HOST 和 PLENVARO_PORT。`;
+    throw new StartError("cannot_listen", advice, error);
+  }
+}

@@ -1,0 +1,55 @@
+import { FixedClock } from "@plenvaro/kernel";
+import type { RunningServer } from "../assembly/create-server.ts";
+import type { Feature } from "../assembly/feature.ts";
+import { FEATURES } from "../assembly/features.ts";
+import type { Environment } from "../assembly/server.ts";
+import { startServer } from "../program/start-server.ts";
+import { controlsOf } from "./controls.ts";
+import type { Scope } from "./scratch.ts";
+import { TestServer, type Life } from "./test-server.ts";
+
+export interface InProcessOptions {
+  /** They come after the server's own. */
+  features?: readonly Feature[];
+  env?: Environment;
+}
+
+export interface Reported {
+  what: string;
+  error: unknown;
+}
+
+interface InProcessLife extends Life {
+  server: RunningServer;
+}
+
+export class InProcessServer extends TestServer<InProcessLife> {
+  /** The failures that had no caller, of all its lives. */
+  readonly reports: Reported[];
+
+  constructor(scope: Scope, { features = [], env = {} }: InProcessOptions) {
+    const reports: Reported[] = [];
+    super(scope, env, async (lifeEnv, now) => {
+      const clock = new FixedClock(now);
+      const { server, url, stop } = await startServer({
+        env: lifeEnv,
+        clock,
+        features: [...FEATURES, ...features],
+        report: (what, error) => reports.push({ what, error }),
+        log: () => undefined,
+      });
+      return { server, url, controls: controlsOf(server, clock), stop, discard: stop };
+    });
+    this.reports = reports;
+  }
+
+  /** As features see it. After a restart it is another one. */
+  get inside(): RunningServer {
+    return this.life.server;
+  }
+}
+
+/** The usual choice: quick, and the test can reach inside. */
+export function startTestServer(scope: Scope, options: InProcessOptions = {}): Promise<InProcessServer> {
+  return new InProcessServer(scope, options).restart();
+}

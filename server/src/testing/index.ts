@@ -1,0 +1,12 @@
+export { type Answer, type Caller, Client, cookieOf, dataOf, Person } from "./client.ts";
+export type { EventOptions, PersonOptions } from "./controls.ts";
+export { type ChildServer, type InChildOptions, startChildServer } from "./in-child.ts";
+export { type InProcessOptions, type InProcessServer, type Reported, startTestServer } from "./in-process.ts";
+export { addModelSource, type ModelSourceOptions } from "./model-source.ts";
+export { Computer, type Program } from "./program.ts";
+export { sample, SAMPLE_MODULE } from "./sample/feature.ts";
+export type { JournalEntry, PeerAnswer, Sample, SampleDraft } from "./sample/sample.ts";
+export { type Scope, scratchDirectory } from "./scratch.ts";
+export { START_TIME, type TestServer } from "./test-server.ts";
+export { until } from "./until.ts";
+export { WatchedProcess } from "./watched-process.ts";
