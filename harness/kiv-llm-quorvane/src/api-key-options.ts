@@ -1,11 +1,10 @@
 import { type CredentialRef, credentialRef } from "@quorvane-ai/kiv-credentials";
 import type { LaunchEnvironment } from "@quorvane-ai/kiv-launch-environment";
 import { Schema } from "@quorvane-ai/plaxen";
-import { BUILT_IN_MODELS } from "./catalogue.ts";
+import { BUILT_IN_MODELS, DEFAULT_BASE_URL } from "./api-terms.ts";
 import {
   connectionFields,
   type ConnectionOptions,
-  DEFAULT_BASE_URL,
   resolveConnectionOptions,
   type SettingsInput,
 } from "./connection.ts";

@@ -1,9 +1,10 @@
 import type { AttachmentStore } from "@quorvane-ai/kiv-attachment";
 import { type CallOptions, errorChain, type ImageBlock, requestImageHandleText } from "@quorvane-ai/kiv-llm";
+import { FILE_EXPIRY } from "./api-terms.ts";
 import type { QuorvaneConnection } from "./connection.ts";
 import { conversationOf } from "./conversation.ts";
 import type { SentFile } from "./file-rejection.ts";
-import type { ExpiryPolicy, QuorvaneFileStore } from "./file-store.ts";
+import type { QuorvaneFileStore } from "./file-store.ts";
 import type { ResolveImageAccess } from "./image-pricing.ts";
 import { modelInfo } from "./model-info.ts";
 import { requestBody } from "./request-body.ts";
@@ -25,9 +26,6 @@ export interface BuiltRequest extends ExtendedRequest {
   /** The images that went out as files. */
   readonly files: readonly SentFile[];
 }
-
-/** The provider doesn't say how long it keeps a file. When it has deleted one earlier, the file is uploaded again. */
-export const FILE_EXPIRY: ExpiryPolicy = { lifetimeSeconds: 30 * 86_400, refreshMarginSeconds: 3600 };
 
 /** Reading and uploading images can take a while: `activity` hears of each step that is done. */
 export async function buildRequest(

@@ -16,15 +16,6 @@ export interface CatalogueModel {
   readonly toolUpdate?: ModelInfo["toolUpdate"];
 }
 
-export const BUILT_IN_MODELS: readonly CatalogueModel[] = Object.freeze([
-  Object.freeze({
-    id: "quorvane-1",
-    name: "Quorvane 1",
-    contextWindow: 200_000,
-    inputModalities: Object.freeze(["text"] as const),
-  }),
-]);
-
 const tokens = () => Schema.natural().min(1);
 
 export const modelFields = {

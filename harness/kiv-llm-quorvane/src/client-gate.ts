@@ -1,5 +1,5 @@
 import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
-import { LlmError } from "@quorvane-ai/kiv-llm";
+import { LlmError } from "@quorvane-ai/kiv-llm/errors";
 import type * as Semver from "semver";
 import { APP_IDENTITY } from "./app-identity.ts";
 import type { ListingEntry } from "./listing.ts";

@@ -1,12 +1,10 @@
 import type { LaunchEnvironment } from "@quorvane-ai/kiv-launch-environment";
 import { resolveRetryPolicy, type RetryPolicy, type RetryPolicyConfig } from "@quorvane-ai/kiv-llm";
 import { type Resolved, Schema, type SchemaNode } from "@quorvane-ai/plaxen";
-import { BUILT_IN_MODELS, type CatalogueModel, modelFields, resolveCatalogue, withoutAbsent } from "./catalogue.ts";
+import { BUILT_IN_MODELS, type Credential, DEFAULT_BASE_URL } from "./api-terms.ts";
+import { type CatalogueModel, modelFields, resolveCatalogue, withoutAbsent } from "./catalogue.ts";
 import type { GateRefusal } from "./client-gate.ts";
-import type { Credential } from "./credential.ts";
 
-/** The real address belongs to the deployment: this one leads nowhere. */
-export const DEFAULT_BASE_URL = "https://api.quorvane.invalid/anthropic/v1";
 export const BASE_URL_VARIABLE = "QUORVANE_BASE_URL";
 
 const MEBIBYTE = 1024 ** 2;

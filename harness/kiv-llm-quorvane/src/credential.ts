@@ -5,16 +5,6 @@ import type { Context } from "@quorvane-ai/trellon";
 
 export const DEFAULT_API_KEY_REF: CredentialRef = credentialRef("QUORVANE_API_KEY");
 
-/** What pays for a call: a key of one's own, or the account that is signed in. */
-export type Credential =
-  | { readonly kind: "api-key"; readonly key: string }
-  | { readonly kind: "account"; readonly token: string };
-
-export function credentialHeaders(credential: Credential): Record<string, string> {
-  if (credential.kind === "account") return { "x-kiv-auth-token": credential.token };
-  return { "x-api-key": credential.key, authorization: `Bearer ${credential.key}` };
-}
-
 /** The API key behind a reference, or nothing when none is configured. Refuses a key that no request can carry. */
 export async function resolveQuorvaneApiKey(ctx: Context, ref: CredentialRef): Promise<string | undefined> {
   const credentials = ctx.get("credentials");

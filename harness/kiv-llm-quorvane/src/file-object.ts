@@ -1,4 +1,4 @@
-import { LlmError } from "@quorvane-ai/kiv-llm";
+import { LlmError } from "@quorvane-ai/kiv-llm/errors";
 import { isCount, isJsonObject, type JsonValue } from "@quorvane-ai/kiv-util-values";
 
 /** An uploaded file as the provider describes it. */

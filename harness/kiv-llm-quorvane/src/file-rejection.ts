@@ -26,7 +26,7 @@ export function isStorageFull(detail: string): boolean {
 
 /** Whether the detail names this very file, and not one whose id contains the same letters. */
 export function detailNamesFileId(detail: string, fileId: string): boolean {
-  return new RegExp(String.raw`(?<![\w-])${RegExp.escape(fileId)}(?![\w-])`).test(detail);
+  return new RegExp(String.raw`(?<![\p{L}\p{N}_-])${RegExp.escape(fileId)}(?![\p{L}\p{N}_-])`, "u").test(detail);
 }
 
 /** Tells people which image a provider could not read, as far as that can be known. */

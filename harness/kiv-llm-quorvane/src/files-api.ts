@@ -1,12 +1,11 @@
 import { LlmError } from "@quorvane-ai/kiv-llm";
 import { isJsonObject } from "@quorvane-ai/kiv-util-values";
+import { API_VERSION, credentialHeaders } from "./api-terms.ts";
 import { attributionHeaders } from "./app-identity.ts";
 import type { QuorvaneConnection } from "./connection.ts";
-import { credentialHeaders } from "./credential.ts";
 import { parseFileObject, type ParsedFile, responseJson } from "./file-object.ts";
 import { providerRejectedFileId } from "./file-rejection.ts";
-import { API_VERSION } from "./messages-request.ts";
-import { providerErrorDetail } from "./provider-error.ts";
+import { providerErrorDetail } from "./error-detail.ts";
 
 export interface FileListPage {
   readonly data: readonly ParsedFile[];

@@ -1,4 +1,4 @@
-import { errorChain } from "@quorvane-ai/kiv-llm";
+import { errorChain } from "@quorvane-ai/kiv-llm/errors";
 import { deadline } from "@quorvane-ai/kiv-util-timeout";
 import { deepEqualJson, type JsonValue, waitFor } from "@quorvane-ai/kiv-util-values";
 import type { Context } from "@quorvane-ai/trellon";

@@ -20,15 +20,16 @@ const SENDABLE = ["text", "image"] as const;
 export function capabilitiesOf(row: JsonObject): Capabilities {
   const apis = row.api_capabilities;
   const messages = isJsonObject(apis) ? apis.anthropic_messages : undefined;
-  if (!isJsonObject(messages)) return unusable("it doesn't speak the Messages protocol");
-  if (!modalities(row.output_modalities).includes("text")) return unusable("it doesn't answer with text");
+  if (!isJsonObject(messages)) return unusable("declares no api_capabilities.anthropic_messages");
+  if (!modalities(row.output_modalities).includes("text")) return unusable("declares no text output");
   const inputs = modalities(row.input_modalities);
   const inputModalities = SENDABLE.filter((modality) => inputs.includes(modality));
-  if (inputModalities.length === 0) return unusable("it takes neither text nor images");
+  if (inputModalities.length === 0) return unusable("declares no input modality this client supports");
 
   const { context_window: contextWindow, max_output_tokens: maxOutputTokens } = row;
-  if (!isTokenLimit(contextWindow)) return unusable("context_window is no positive number of tokens");
-  if (!isTokenLimit(maxOutputTokens)) return unusable("max_output_tokens is no positive number of tokens");
+  if (!isTokenLimit(contextWindow) || !isTokenLimit(maxOutputTokens)) {
+    return unusable("declares an invalid context_window or max_output_tokens");
+  }
   const systemPromptUpdate = oneOf(["leading-only", "in-history"] as const, messages.system_prompt_update);
   const toolUpdate = oneOf(["leading-only", "in-history", "addition-only"] as const, messages.tool_update);
   return {

@@ -1,4 +1,4 @@
-import { LlmError } from "@quorvane-ai/kiv-llm";
+import { LlmError } from "@quorvane-ai/kiv-llm/errors";
 import { timeoutOf } from "@quorvane-ai/kiv-util-timeout";
 import type { JsonValue } from "@quorvane-ai/kiv-util-values";
 import { attributionHeaders } from "./app-identity.ts";
@@ -16,8 +16,9 @@ export async function requestModelListing(
   url: string,
   headers: Readonly<Record<string, string>>,
   signal: AbortSignal,
+  send: typeof fetch = fetch,
 ): Promise<ModelListing> {
-  const { status, text } = await fetchText(url, headers, signal);
+  const { status, text } = await fetchText(url, headers, signal, send);
   if (status < 200 || status > 299) throw new LlmError(`${url} answered HTTP ${status}`, `HTTP_${status}`, { status });
   let body: JsonValue;
   try {
@@ -32,9 +33,10 @@ async function fetchText(
   url: string,
   headers: Readonly<Record<string, string>>,
   signal: AbortSignal,
+  send: typeof fetch,
 ): Promise<{ status: number; text: string }> {
   try {
-    const response = await fetch(url, {
+    const response = await send(url, {
       headers: { ...attributionHeaders(), accept: "application/json", ...headers },
       // A redirect would carry the credential to another site.
       redirect: "error",

@@ -1,4 +1,4 @@
-import { LlmError } from "@quorvane-ai/kiv-llm";
+import { LlmError } from "@quorvane-ai/kiv-llm/errors";
 import { isJsonObject, type JsonObject, type JsonValue } from "@quorvane-ai/kiv-util-values";
 import { APP_IDENTITY } from "./app-identity.ts";
 import { type Badge, badgeOf } from "./listing-badge.ts";

@@ -1,6 +1,7 @@
 import { type CallOptions, LlmError, type StreamChunk } from "@quorvane-ai/kiv-llm";
 import { answerChunks } from "./answer-chunks.ts";
-import { type BuiltRequest, buildRequest, type CallServices, FILE_EXPIRY } from "./built-request.ts";
+import { type BuiltRequest, buildRequest, type CallServices } from "./built-request.ts";
+import { FILE_EXPIRY } from "./api-terms.ts";
 import type { QuorvaneConnection } from "./connection.ts";
 import {
   detailNamesFileId,

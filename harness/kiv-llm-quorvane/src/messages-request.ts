@@ -1,10 +1,8 @@
+import { API_VERSION, credentialHeaders } from "./api-terms.ts";
 import { attributionHeaders } from "./app-identity.ts";
 import type { QuorvaneConnection } from "./connection.ts";
-import { credentialHeaders } from "./credential.ts";
 import { malformed } from "./event-stream.ts";
 import { refusalOf } from "./provider-error.ts";
-
-export const API_VERSION = "2023-06-01";
 
 /** Sends a request, and answers the event stream once the provider has accepted it. */
 export async function sendMessages(

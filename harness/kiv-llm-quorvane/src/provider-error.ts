@@ -1,5 +1,6 @@
 import { isQuotaExceededError, LlmError, type LlmErrorOptions } from "@quorvane-ai/kiv-llm";
-import { isJsonObject, type JsonObject, type JsonValue } from "@quorvane-ai/kiv-util-values";
+import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
+import { errorOf, providerErrorDetail, providerErrorMessage } from "./error-detail.ts";
 import { jsonText } from "./json-text.ts";
 
 const CODES_BY_TYPE: Readonly<Record<string, string>> = {
@@ -9,22 +10,6 @@ const CODES_BY_TYPE: Readonly<Record<string, string>> = {
   api_error: "SERVER",
   overloaded_error: "SERVER",
 };
-
-/** What a provider says about a failure: its code, type and message in one line. */
-export function providerErrorDetail(body: JsonValue | undefined): string {
-  const { code, type, message } = errorOf(body);
-  return [code, type, message].filter((member) => typeof member === "string").join(" ");
-}
-
-export function providerErrorMessage(body: JsonValue | undefined): string | undefined {
-  const { message } = errorOf(body);
-  return typeof message === "string" ? message : undefined;
-}
-
-function errorOf(body: JsonValue | undefined): JsonObject {
-  const error = isJsonObject(body) ? body.error : undefined;
-  return isJsonObject(error) ? error : {};
-}
 
 /** The error that ends an answer which has begun. */
 export function streamedError(event: JsonObject): LlmError {

@@ -1,7 +1,8 @@
 import type { ConfigurableProvider } from "@quorvane-ai/kiv-llm";
 import type { Context } from "@quorvane-ai/trellon";
 import { QuorvaneAdapter, type QuorvaneRoute } from "./adapter.ts";
-import { BASE_URL_VARIABLE, DEFAULT_BASE_URL } from "./connection.ts";
+import { BASE_URL_VARIABLE } from "./connection.ts";
+import { DEFAULT_BASE_URL } from "./api-terms.ts";
 
 /** Offers a route to the `llm` service, and tells settings pages where it is set up. */
 export function serveRoute(

@@ -10,8 +10,6 @@ const LEAST_REASONING_BUDGET = 1024;
 /** The request without the fields that extensions add. */
 export function requestBody(options: CallOptions, conversation: Conversation, maxTokens: number): JsonObject {
   const { model, tools = [], stop = [], temperature, reasoningEffort } = options;
-  const budget = Math.min(REASONING_BUDGETS[reasoningEffort ?? "off"] ?? 0, Math.floor(maxTokens / 2));
-  const thinks = budget >= LEAST_REASONING_BUDGET;
   const { system, messages } = conversation;
   return {
     model,
@@ -21,10 +19,15 @@ export function requestBody(options: CallOptions, conversation: Conversation, ma
     messages: messages as unknown as JsonObject[],
     ...(tools.length > 0 && { tools: tools.map(wireTool) }),
     ...(stop.length > 0 && { stop_sequences: [...stop] }),
-    ...(thinks && { thinking: { type: "enabled", budget_tokens: budget } }),
-    // A model that reasons takes no temperature.
-    ...(!thinks && temperature !== undefined && { temperature }),
+    ...samplingFields(reasoningEffort, maxTokens, temperature),
   };
+}
+
+/** A model that reasons takes no temperature. */
+export function samplingFields(effort: string | undefined, maxTokens: number, temperature?: number): JsonObject {
+  const budget = Math.min(REASONING_BUDGETS[effort ?? "off"] ?? 0, Math.floor(maxTokens / 2));
+  if (budget >= LEAST_REASONING_BUDGET) return { thinking: { type: "enabled", budget_tokens: budget } };
+  return temperature === undefined ? {} : { temperature };
 }
 
 function wireTool({ name, description, parameters }: ToolDeclaration): JsonObject {

@@ -7,7 +7,8 @@ import { ReasoningEffortId, ToolCallId } from "@quorvane-ai/kiv-brand";
 import { BlockAssembler, createMessage, type ModelMessage, type StreamChunk } from "@quorvane-ai/kiv-llm";
 import { parseSse } from "../src/event-stream.ts";
 import { uploadFile } from "../src/files-api.ts";
-import { credentialHeaders, requestModelListing } from "../src/index.ts";
+import { credentialHeaders } from "../src/api-terms.ts";
+import { requestModelListing } from "../src/index.ts";
 import { type ServerAnswer, startModelServer } from "../src/test-server/index.ts";
 import { connectLlm, failureOf, finishOf, route, says } from "./connected-llm.ts";
 

@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { createLaunchEnvironmentSnapshot } from "@quorvane-ai/kiv-launch-environment";
-import { DEFAULT_BASE_URL, resolveAccountOptions, resolveAdapterOptions } from "../src/index.ts";
+import { DEFAULT_BASE_URL } from "../src/api-terms.ts";
+import { resolveAccountOptions, resolveAdapterOptions } from "../src/index.ts";
 import { modelInfo } from "../src/model-info.ts";
 
 const empty = createLaunchEnvironmentSnapshot([]);

@@ -1,9 +1,8 @@
-import { once } from "node:events";
-import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from "node:http";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 import { wholeMessage } from "./answer-events.ts";
 import { failure, FileShelf, type JsonAnswer } from "./file-shelf.ts";
+import { LoopbackServer } from "./loopback-server.ts";
 import { requestFault } from "./request-check.ts";
 import { seenRequest, type SeenRequest } from "./seen-request.ts";
 import { type ModelAnswer, piecesOf, type ServerAnswer } from "./server-answer.ts";
@@ -33,34 +32,28 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
   return server;
 }
 
-export class ModelServer implements AsyncDisposable {
+export class ModelServer extends LoopbackServer<SeenRequest> {
   /** The credentials that it takes. */
   readonly apiKey = "model-server-key";
   readonly accountToken = "model-server-token";
   /** What is left of the script. More can be added at any time. */
   readonly answers: ScriptEntry[];
   models: readonly JsonObject[];
-  /** The model calls so far, also those that were refused. */
-  readonly requests: SeenRequest[] = [];
   /** The other requests: for the listing and for files. */
   readonly otherRequests: SeenRequest[] = [];
   readonly files = new FileShelf();
   private readonly otherwise: ScriptEntry;
-  private readonly waiting = new Set<() => void>();
   private toolUses = 0;
-  private readonly http = createServer((request, response) => {
-    // What went wrong here shows in the client's failure.
-    this.handle(request, response).catch((error: unknown) => response.destroy(error as Error));
-  });
 
   constructor({ answers = [], otherwise, models = [] }: ModelServerOptions) {
+    super();
     this.answers = [...answers];
     this.models = models;
     this.otherwise = otherwise ?? { status: 400, message: "the script has no answer to this request" };
   }
 
   get baseURL(): string {
-    return `http://127.0.0.1:${(this.http.address() as AddressInfo).port}${BASE_PATH}`;
+    return `${this.origin}${BASE_PATH}`;
   }
 
   /** With these variables a harness uses this server. */
@@ -68,37 +61,11 @@ export class ModelServer implements AsyncDisposable {
     return { QUORVANE_BASE_URL: this.baseURL, QUORVANE_API_KEY: this.apiKey };
   }
 
-  async listen(): Promise<void> {
-    this.http.listen(0, "127.0.0.1");
-    await once(this.http, "listening");
-  }
-
-  async close(): Promise<void> {
-    if (!this.http.listening) return;
-    this.http.close();
-    this.http.closeAllConnections();
-    await once(this.http, "close");
-  }
-
-  [Symbol.asyncDispose](): Promise<void> {
-    return this.close();
-  }
-
-  /** Waits until so many model calls have come, and answers the last of them. */
-  async received(count: number): Promise<SeenRequest> {
-    for (;;) {
-      const request = this.requests[count - 1];
-      if (request !== undefined) return request;
-      await new Promise<void>((resolve) => this.waiting.add(resolve));
-    }
-  }
-
-  private async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  protected async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const seen = await seenRequest(request, response, BASE_PATH);
     const isModelCall = seen.method === "POST" && seen.path === "/messages";
-    (isModelCall ? this.requests : this.otherRequests).push(seen);
-    for (const wake of this.waiting) wake();
-    this.waiting.clear();
+    if (isModelCall) this.record(seen);
+    else this.otherRequests.push(seen);
 
     if (!this.isAuthorized(seen.headers)) {
       sendJson(response, failure(401, "authentication_error", "invalid x-api-key"));

@@ -19,7 +19,7 @@ export function requestFault(body: JsonObject, hasFile: (id: string) => boolean)
   }
 }
 
-class RequestFault extends Error {}
+export class RequestFault extends Error {}
 
 function checkSettings({ model, max_tokens, temperature, thinking, tools = [], system = "" }: JsonObject): void {
   check(typeof model === "string" && model !== "", "model: a model id is required");
@@ -102,16 +102,16 @@ function checkImage({ type, data, media_type, file_id }: JsonObject, hasFile: (i
   check(/^image\/(png|jpeg|webp|gif)$/.test(jsonText(media_type)), "image.source.media_type: not supported");
 }
 
-function record(value: JsonValue | undefined, place: string): JsonObject {
+export function record(value: JsonValue | undefined, place: string): JsonObject {
   check(isJsonObject(value), `${place}: must be an object`);
   return value as JsonObject;
 }
 
-function list(value: JsonValue | undefined, place: string): JsonValue[] {
+export function list(value: JsonValue | undefined, place: string): JsonValue[] {
   check(Array.isArray(value), `${place}: must be a list`);
   return value as JsonValue[];
 }
 
-function check(holds: boolean, message: string): void {
+export function check(holds: boolean, message: string): void {
   if (!holds) throw new RequestFault(message);
 }

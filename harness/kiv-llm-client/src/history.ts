@@ -1,0 +1,69 @@
+import { createHash } from "node:crypto";
+import type { JsonObject } from "@quorvane-ai/kiv-util-values";
+import type { AnswerBlock, InputBlock, Message } from "./conversation.ts";
+import { parseObject } from "./json-members.ts";
+import type { Model } from "./model.ts";
+
+const UNSEEN_IMAGE: InputBlock = { type: "text", text: "(an image that this model can't see)" };
+
+/**
+ * A history as this model can take it, whoever produced it: with call ids that are valid and unique, without blank
+ * texts, and without thinking that it didn't sign itself. Each message depends only on those before it, so that a
+ * growing conversation keeps its prefix.
+ */
+export function historyFor(model: Model, messages: readonly Message[], longestCallId: number): Message[] {
+  const ids = new WireCallIds(longestCallId);
+  return messages.map((message): Message => {
+    if (message.role !== "assistant") {
+      const content = message.content.filter(hasWords).map((block) => visibleTo(model, block));
+      if (message.role === "user") return { ...message, content };
+      return { ...message, content, toolCallId: ids.answer(message.toolCallId) };
+    }
+    const isOwn = message.api === model.api && message.model === model.id;
+    const content = message.content
+      .filter((block) => (block.type === "thinking" ? isOwn && Boolean(block.signature) : hasWords(block)))
+      .map((block) => (block.type === "tool-call" ? { ...block, id: ids.issue(block.id) } : block));
+    return { ...message, content };
+  });
+}
+
+/**
+ * The arguments of a call as an object. Those that were cut short or are no object stay readable for the model;
+ * refusing them would block every later request of the conversation.
+ */
+export function toolInput(text: string): JsonObject {
+  return text.trim() === "" ? {} : (parseObject(text) ?? { arguments: text });
+}
+
+function hasWords(block: InputBlock | AnswerBlock): boolean {
+  return block.type !== "text" || block.text.trim() !== "";
+}
+
+function visibleTo({ input }: Model, block: InputBlock): InputBlock {
+  return block.type === "image" && !input.includes("image") ? UNSEEN_IMAGE : block;
+}
+
+/** Other providers use longer ids and other characters, and some count from zero in every turn. */
+class WireCallIds {
+  private readonly longest: number;
+  private readonly taken = new Set<string>();
+  private readonly unanswered = new Map<string, string[]>();
+
+  constructor(longest: number) {
+    this.longest = longest;
+  }
+
+  issue(id: string): string {
+    const isUsable = id.length <= this.longest && /^[\w-]+$/.test(id) && !this.taken.has(id);
+    const wireId = isUsable
+      ? id
+      : `call_${createHash("sha256").update(`${this.taken.size} ${id}`).digest("hex").slice(0, 24)}`;
+    this.taken.add(wireId);
+    this.unanswered.set(id, [...(this.unanswered.get(id) ?? []), wireId]);
+    return wireId;
+  }
+
+  answer(id: string): string {
+    return this.unanswered.get(id)?.shift() ?? id;
+  }
+}

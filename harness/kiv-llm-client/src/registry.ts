@@ -1,0 +1,129 @@
+import { waitFor } from "@quorvane-ai/kiv-util-values";
+import { ModelClientError } from "./client-error.ts";
+import type { Conversation } from "./conversation.ts";
+import type { HttpOptions } from "./http.ts";
+import type { Model } from "./model.ts";
+import type { CallOptions } from "./protocol.ts";
+import type { Credential, CredentialStore, OAuthMethod, SignInSession } from "./sign-in/credentials.ts";
+import { type AnswerStream, streamAnswer } from "./stream-answer.ts";
+
+export interface Provider {
+  readonly id: string;
+  readonly name: string;
+  readonly baseUrl?: string;
+  readonly models: readonly Model[];
+  readonly oauth?: OAuthMethod;
+  /** Asks the provider which models this key or account may use. */
+  readonly fetchModels?: (apiKey: string, http: HttpOptions) => Promise<Model[]>;
+}
+
+export interface RegistryOptions {
+  /** Without it every call has to bring its key. */
+  readonly credentials?: CredentialStore;
+  readonly fetch?: typeof fetch;
+}
+
+/** A token that ends this soon might end on its way. */
+const EXPIRY_MARGIN_MS = 60_000;
+
+/** Providers, and the credentials with which their models are asked. */
+export class ModelRegistry {
+  private readonly providers = new Map<string, Provider>();
+  private readonly credentials: CredentialStore | undefined;
+  private readonly http: HttpOptions;
+
+  constructor({ credentials, fetch }: RegistryOptions = {}) {
+    this.credentials = credentials;
+    this.http = { fetch };
+  }
+
+  register(provider: Provider): void {
+    this.providers.set(provider.id, provider);
+  }
+
+  listModels(providerId: string): readonly Model[] {
+    return this.providers.get(providerId)?.models ?? [];
+  }
+
+  getModel(providerId: string, modelId: string): Model | undefined {
+    return this.listModels(providerId).find(({ id }) => id === modelId);
+  }
+
+  /** The provider's own word on its models. Those of its table when it can't be asked. */
+  async fetchModels(providerId: string, signal?: AbortSignal): Promise<readonly Model[]> {
+    const { fetchModels, models } = this.provider(providerId);
+    if (fetchModels === undefined) return models;
+    return this.withKey(providerId, signal, (key) => fetchModels(key, { ...this.http, signal }));
+  }
+
+  /** Signs in with the provider's OAuth, and stores the grant. */
+  async login(providerId: string, session: SignInSession): Promise<void> {
+    const { oauth, name } = this.provider(providerId);
+    if (oauth === undefined || this.credentials === undefined) {
+      throw new ModelClientError(`${name} offers no sign-in here.`, "SIGN_IN_FAILED");
+    }
+    const grant = await oauth.login(session, this.http);
+    await this.credentials.modify(providerId, async () => {
+      // Who has cancelled or signed out meanwhile stays signed out.
+      session.signal?.throwIfAborted();
+      return grant;
+    });
+  }
+
+  /** A key in the options wins over the stored credential. */
+  async *stream(model: Model, conversation: Conversation, options: CallOptions = {}): AnswerStream {
+    const begin = async (apiKey: string) => {
+      const stream = streamAnswer(model, conversation, { ...this.http, ...options, apiKey });
+      return { stream, first: await stream.next() };
+    };
+    const { stream, first } = await (options.apiKey === undefined
+      ? this.withKey(model.provider, options.signal, begin)
+      : begin(options.apiKey));
+    try {
+      if (first.done !== true) yield first.value;
+      yield* stream;
+    } finally {
+      await stream.return();
+    }
+  }
+
+  /** A provider may end a token before its time. Then it is refreshed, and used once more. */
+  private async withKey<T>(
+    providerId: string,
+    signal: AbortSignal | undefined,
+    use: (key: string) => Promise<T>,
+  ): Promise<T> {
+    let credential = await this.credentials?.read(providerId);
+    if (credential?.type === "oauth" && credential.expires - EXPIRY_MARGIN_MS <= Date.now()) {
+      credential = await waitFor(this.refreshed(providerId, credential.access), signal);
+    }
+    try {
+      return await use(this.keyOf(providerId, credential));
+    } catch (error) {
+      if (credential?.type !== "oauth" || !(error instanceof ModelClientError) || error.status !== 401) throw error;
+      return use(this.keyOf(providerId, await waitFor(this.refreshed(providerId, credential.access), signal)));
+    }
+  }
+
+  /** It takes no signal: a refresh that is given up halfway has spent the old token and lost the new one. */
+  private async refreshed(providerId: string, staleToken: string): Promise<Credential | undefined> {
+    const { oauth } = this.provider(providerId);
+    return this.credentials?.modify(providerId, async (current) => {
+      // Another call may have been first.
+      if (current?.type !== "oauth" || current.access !== staleToken) return undefined;
+      return oauth?.refresh(current, this.http);
+    });
+  }
+
+  private keyOf(providerId: string, credential: Credential | undefined): string {
+    const key = credential?.type === "oauth" ? credential.access : credential?.key;
+    if (key) return key;
+    throw new ModelClientError(`Sign in to ${this.provider(providerId).name} first.`, "NOT_SIGNED_IN");
+  }
+
+  private provider(id: string): Provider {
+    const provider = this.providers.get(id);
+    if (provider === undefined) throw new ModelClientError(`No provider "${id}" is registered.`, "UNKNOWN_PROVIDER");
+    return provider;
+  }
+}
