@@ -1,0 +1,48 @@
+import { defaultLogRedactor, type JsonObject, redactOutboundText } from "@plenvaro/contracts";
+import { cutText, jsonInAnswer } from "@plenvaro/contracts/text";
+import { isJsonObject } from "@quorvane-ai/kiv-util-values";
+
+/** A result that only reports a failure is short. Longer ones aren't parsed at every step. */
+const LONGEST_FAILURE = 4000;
+const LONGEST_REASON = 120;
+
+const NEEDS_USER = /^(?:needs?_\w+|missing_\w+|not_connected|not_configured|login_required)$/;
+const FAILED = /^(?:error|failed|failure|blocked|refused|unavailable|not_found)$/;
+
+export type SoftFailure = {
+  /** "needs_user" when only the person can supply what is missing. */
+  kind: "failed" | "needs_user";
+  /** What gave it away, such as "ok:false". */
+  shape: string;
+  /** Redacted, since it goes into the event log. */
+  reason: string;
+};
+
+/** Whether a tool's result, fenced or not, says by its own members that the tool didn't succeed. */
+export function softFailureOf(text: string): SoftFailure | undefined {
+  const result = text.length <= LONGEST_FAILURE && text.includes("{") ? jsonInAnswer(text) : undefined;
+  if (!isJsonObject(result)) return undefined;
+  return failureIn(result) ?? (isJsonObject(result.data) ? failureIn(result.data) : undefined);
+}
+
+function failureIn(result: JsonObject): SoftFailure | undefined {
+  const shape = shapeOf(result);
+  if (!shape) return undefined;
+  const { status, code, reason, error, message } = result;
+  const needsUser = result.needs_user === true || [status, code, reason].some((word) => isWord(word, NEEDS_USER));
+  const told = [reason, error, message].find((words) => typeof words === "string") ?? "";
+  const redacted = defaultLogRedactor(redactOutboundText("tool_result", told));
+  return { kind: needsUser ? "needs_user" : "failed", shape, reason: cutText(redacted, LONGEST_REASON) };
+}
+
+function shapeOf({ ok, success, needs_user, status, error }: JsonObject): string | undefined {
+  if (ok === false) return "ok:false";
+  if (success === false) return "success:false";
+  if (needs_user === true) return "needs_user";
+  if (isWord(status, FAILED) || isWord(status, NEEDS_USER)) return "status";
+  return error ? "error" : undefined;
+}
+
+function isWord(value: unknown, words: RegExp): boolean {
+  return typeof value === "string" && words.test(value);
+}
