@@ -62,6 +62,11 @@ export interface ProviderRequest extends CompletionHints {
   tools?: ToolSpec[];
   tool_choice?: ToolChoice;
   seed?: number;
+  /**
+   * For a caller that answers a call whose arguments are no JSON object: chat completions then give their text under
+   * this key of the input, and don't fail.
+   */
+  bad_arguments_key?: string;
   meta: CallMeta;
   signal?: AbortSignal;
   on_delta?: (delta: CompletionDelta) => void;

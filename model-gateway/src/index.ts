@@ -101,8 +101,8 @@ export {
   type WireSpan,
 } from "./prompt/prefix-share.ts";
 export { type SoftFailure, softFailureOf } from "./prompt/soft-failure.ts";
-export { staticPrefixLength } from "./prompt/static-prefix.ts";
-export type { SoftFail, StepFacts, ToolsetDigest } from "./prompt/step-facts.ts";
+export { staticPrefixHash, staticPrefixLength } from "./prompt/static-prefix.ts";
+export { type SoftFail, type StepFacts, type ToolsetDigest, toolsetOf } from "./prompt/step-facts.ts";
 export { type OpenAiCompatibleOptions, openaiCompatibleProvider } from "./providers/openai-compatible.ts";
 export { sourceSwitchReasonOf, type SwitchReason } from "./sources/switch-reason.ts";
 export {
@@ -120,7 +120,7 @@ export {
 } from "./speech/speech-providers.ts";
 export { stubAsrProvider } from "./speech/stub-asr.ts";
 export type { BudgetPeriod, BudgetScope, BudgetView, Spent } from "./spending/budget-ledger.ts";
-export { estimateInputTokens } from "./spending/cost.ts";
+export { costOf, estimateInputTokens } from "./spending/cost.ts";
 export {
   USAGE_EVENT,
   type UsageFilter,

@@ -151,6 +151,7 @@ async function completeOn(
     temperature,
     reasoning_effort,
     tool_choice: provider.supports_tool_choice === true ? request.tool_choice : undefined,
+    bad_arguments_key: request.bad_arguments_key,
     on_delta: relay.open(),
   };
   const given = Object.fromEntries(Object.entries(optional).filter(([, value]) => value !== undefined));

@@ -113,7 +113,8 @@ function completionOf(
     throw new ProviderError(`the model refused to answer: ${why}`, { code: CONTENT_REFUSED, usage });
   }
   const tool_calls = draft.calls.map(({ id, name, arguments: written }): ToolCall => {
-    const input = inputOf(written);
+    const key = finish === "length" ? undefined : request.bad_arguments_key;
+    const input = inputOf(written) ?? (key && { [key]: written });
     if (input) return { id: id || `call_${randomUUID()}`, name: toolNames.get(name) ?? name, input };
     // Run with half its arguments, or none, a tool would do something that the model never asked for.
     const fault = finish === "length" ? "was cut off by the output limit" : "has arguments that are no JSON object";

@@ -1,0 +1,48 @@
+import type { RunResult, RunUsage } from "@plenvaro/contracts/runs";
+import { GatewayError, messageOf } from "@plenvaro/model-gateway/errors";
+import { isRecord } from "@quorvane-ai/kiv-util-values";
+import { replyHeadline } from "../replies/plain-words.ts";
+import type { Turn } from "./running-turn.ts";
+
+const RETRYABLE = new Set(["provider_unavailable", "rate_limited"]);
+
+export type Ending = { status: "completed" | "budget_exhausted" | "cancelled" } | { status: "failed"; error: unknown };
+
+/** Sends the last events of a run, and gives its result. */
+export function endTurn(turn: Turn, ending: Ending, startedAt: string): RunResult {
+  const { request, outputs, sink } = turn;
+  const usage = usageOf(turn, startedAt);
+  const summary = summaryOf(turn);
+  const result = { request_id: request.id, status: ending.status, summary, outputs, usage };
+  if (ending.status === "failed") {
+    const { details, ...error } = errorOf(ending.error);
+    sink({ type: "turn.ended", turn: 1, reason: "error" });
+    sink({ type: "run.failed", error });
+    return { ...result, error: { ...error, ...(details && { details }) } };
+  }
+  if (ending.status === "cancelled") {
+    sink({ type: "turn.ended", turn: 1, reason: "aborted" });
+    sink({ type: "run.cancelled" });
+    return result;
+  }
+  sink({ type: "turn.ended", turn: 1, reason: "completed" });
+  sink({ type: "run.completed", usage, outputs, summary });
+  return result;
+}
+
+function usageOf({ usage, calls, clock }: Turn, startedAt: string): RunUsage {
+  const { input_tokens, output_tokens, cached_tokens, cost_base } = usage;
+  const seconds = Math.max(0, (Date.parse(clock.now()) - Date.parse(startedAt)) / 1000);
+  return { input_tokens, output_tokens, cached_tokens, tool_calls: calls.length, seconds, cost_base };
+}
+
+function summaryOf({ outputs, request, madeCard }: Turn): string {
+  const reply = outputs.findLast((output) => output.kind === "answer")?.text;
+  return replyHeadline(reply, request.tools.allow) ?? (madeCard ? "出了卡" : "");
+}
+
+function errorOf(error: unknown): NonNullable<RunResult["error"]> {
+  const code = isRecord(error) && typeof error.code === "string" ? error.code : "internal";
+  const details = error instanceof GatewayError ? error.details : undefined;
+  return { code, message: messageOf(error), retryable: RETRYABLE.has(code), details };
+}
