@@ -1,0 +1,29 @@
+/** The offer of a matter or todo to a colleague. */
+export interface Handoff {
+  from: string;
+  to: string;
+  /** "returned": nobody answered in time. */
+  state: "offered" | "accepted" | "declined" | "withdrawn" | "returned";
+  /** When it was offered. */
+  at: string;
+  note?: string;
+  expires_at?: string;
+  decided_at?: string;
+  reason?: string;
+  /** The colleague's card. */
+  card_id?: string;
+  /** The assignment under which it was accepted. */
+  position_id?: string;
+  cards_moved?: number;
+  /** A supervisor made it, so it was accepted at once. */
+  dispatched?: boolean;
+  /** The offerer has dismissed the notice of the result. */
+  seen?: boolean;
+  /** The receiver has dismissed the notice of the dispatch. */
+  seen_to?: boolean;
+}
+
+/** Who has yet to answer; nobody when no handoff is pending. */
+export function pendingReceiverOf({ handoff }: { handoff?: Handoff }): string | undefined {
+  return handoff?.state === "offered" ? handoff.to : undefined;
+}
