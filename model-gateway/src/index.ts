@@ -63,7 +63,8 @@ export {
 export type { EndpointOptions, HeaderMap } from "./wire/endpoint.ts";
 export { routeEffortOf, type RouteFacts, routeKey } from "./wire/hint-fields.ts";
 export { quorvaneThinkingLevelsOf } from "./wire/quorvane-thinking.ts";
-export { toolNameMap, wireToolName } from "./wire/tool-names.ts";
+export { toolNameMap } from "./wire/tool-names.ts";
+export { wireToolName } from "@quorvane-ai/kiv-llm/wire";
 export type { Embeddings } from "./calls/embed.ts";
 export type { FailedAttempt, ProviderDown } from "./calls/provider-down.ts";
 export {

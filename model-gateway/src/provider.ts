@@ -18,4 +18,6 @@ export interface ModelProvider {
   transcribe?(audio: AudioInput): Promise<Transcription>;
   listModels?(): Promise<ListedModel[]>;
   supports_tool_choice?: boolean;
+  /** For a personal source. It stands in only for calls that it serves, and refusing others is no failure of its own. */
+  serves?(meta: CallMeta): boolean;
 }

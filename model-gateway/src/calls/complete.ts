@@ -75,7 +75,9 @@ function estimateFor(policy: GatewayPolicy, model: ModelRef, request: Completion
 async function walkChain(call: Call): Promise<Omit<Completion, "static_prefix_hash">> {
   const { runtime, policy, sources, request } = call;
   const fallback = policy.source_fallback;
-  const { hops, cloudOff } = sources.sourceChain(fallback, call.ref);
+  const { hops: chain, cloudOff } = sources.sourceChain(fallback, call.ref);
+  const serves = (ref: ModelRef): boolean => sources.findProvider(ref).serves?.(request.meta) ?? true;
+  const hops = chain.filter((hop) => hop === chain[0] || serves(hop.ref));
   const coolingReason = (ref: ModelRef) => sources.coolingReason(ref.provider, runtime.nowMs());
   const allCooling = hops.every(({ ref }) => coolingReason(ref));
   const failed: FailedSource[] = [];
@@ -100,7 +102,7 @@ async function walkChain(call: Call): Promise<Omit<Completion, "static_prefix_ha
     } catch (error) {
       const reason = sourceSwitchReasonOf(error);
       if (!reason || request.signal?.aborted) throw error;
-      noteFailure(call, hop.ref.provider, { reason, label });
+      if (serves(hop.ref)) noteFailure(call, hop.ref.provider, { reason, label });
       failed.push({ reason, label });
       lastError = error;
     }

@@ -1,6 +1,6 @@
+import { wireToolName } from "@quorvane-ai/kiv-llm/wire";
 import type { AssistantMessage, InputBlock, Message, ThinkingBlock } from "@quorvane-ai/kiv-llm-client";
 import { chatContentText, type ChatMessage, type ReasoningReplay } from "../wire/chat-message.ts";
-import { wireToolName } from "../wire/tool-names.ts";
 
 export interface ClientHistory {
   systemPrompt?: string;

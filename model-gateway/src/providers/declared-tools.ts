@@ -1,6 +1,6 @@
+import { wireToolName } from "@quorvane-ai/kiv-llm/wire";
 import type { Tool } from "@quorvane-ai/kiv-llm-client";
 import type { ProviderRequest } from "../call.ts";
-import { wireToolName } from "../wire/tool-names.ts";
 
 /** A request's tools under their wire names, each once, and the one that the model has to call. */
 export function declaredTools({ tools = [], tool_choice }: Pick<ProviderRequest, "tools" | "tool_choice">): {

@@ -1,4 +1,5 @@
 import type { JsonObject } from "@plenvaro/contracts";
+import { wireToolName } from "@quorvane-ai/kiv-llm/wire";
 import type { CallMeta, CompletionHints, ModelRef, ProviderRequest } from "../call.ts";
 import { ProviderError } from "../errors.ts";
 import type { ListedModel, ModelProvider } from "../provider.ts";
@@ -8,7 +9,7 @@ import { chatUsageOf, readChatAnswer } from "../wire/chat-answer.ts";
 import { callEndpoint, type EndpointOptions, fetchJson, type HeaderMap } from "../wire/endpoint.ts";
 import { hintFields, routeEffortOf, type RouteFacts } from "../wire/hint-fields.ts";
 import { isQuorvaneModel, quorvaneChatEffortFields, quorvaneChatHistory } from "../wire/quorvane-thinking.ts";
-import { toolNameMap, wireToolName } from "../wire/tool-names.ts";
+import { toolNameMap } from "../wire/tool-names.ts";
 import { toWireMessages } from "../wire/wire-messages.ts";
 import { transcribeAt } from "./openai-transcription.ts";
 

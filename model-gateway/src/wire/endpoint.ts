@@ -1,5 +1,6 @@
 import { type JsonObject, REDACTED, redactUrl } from "@plenvaro/contracts";
 import { cutText } from "@plenvaro/contracts/text";
+import { ErrorSanitizer } from "@quorvane-ai/kiv-llm/wire";
 import { idleWatchdog } from "@quorvane-ai/kiv-util-timeout";
 import { isJsonObject, waitFor } from "@quorvane-ai/kiv-util-values";
 import { GatewayError, messageOf, ProviderError } from "../errors.ts";
@@ -10,11 +11,8 @@ import { isTimeoutOrAbort, netCauseOf } from "./net-cause.ts";
 
 /** A provider that sends nothing for this long has failed. */
 export const PROVIDER_SILENCE_MS = 120_000;
-const ERROR_BODY_BYTES = 4096;
 /** Room for a few large images in base64. */
 const ANSWER_BYTES = 128 * 1024 * 1024;
-/** Local servers take "x" or "none" for a key. Masking those would garble every message. */
-const SHORTEST_SECRET = 6;
 
 export type HeaderMap = Record<string, string>;
 
@@ -57,12 +55,13 @@ export async function callEndpoint<T>(
   const url = withoutTrailingSlashes(endpoint.baseUrl.trim()) + request.path;
   const started = performance.now();
   using silence = idleWatchdog(request.signal, endpoint.silenceMs ?? PROVIDER_SILENCE_MS, "PROVIDER_SILENT");
-  let mask = maskerOf({});
+  let sanitizer = new ErrorSanitizer([]);
+  const mask = (text: string): string => sanitizer.sanitize(text);
   try {
     const auth = await waitFor(Promise.resolve(endpoint.authHeaders?.() ?? {}), silence.signal);
-    mask = maskerOf(auth);
+    sanitizer = new ErrorSanitizer(Object.values(auth), REDACTED);
     const response = await (endpoint.fetch ?? fetch)(url, requestInit(auth, request, silence.signal));
-    if (!response.ok) throw httpFailure(endpoint, response, mask(await errorBodyOf(response)));
+    if (!response.ok) throw httpFailure(endpoint, response, await sanitizer.readBody(response));
     const texts = () => textsOf(response, () => silence.pulse());
     return await read({ headers: response.headers, texts, json: () => jsonOf(texts()), mask });
   } catch (error) {
@@ -89,14 +88,6 @@ function requestInit(auth: HeaderMap, { body, headers: own = {} }: EndpointReque
   return body ? { ...init, body: body instanceof FormData ? body : JSON.stringify(body) } : init;
 }
 
-function maskerOf(auth: HeaderMap): (text: string) => string {
-  const secrets = Object.values(auth)
-    .map((value) => value.replace(/^(?:bearer|basic) +/i, "").trim())
-    .filter((secret) => secret.length >= SHORTEST_SECRET)
-    .flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1), encodeURIComponent(secret.toWellFormed())]);
-  return (text) => secrets.reduce((masked, secret) => masked.replaceAll(secret, REDACTED), text);
-}
-
 function httpFailure(endpoint: EndpointOptions, { status, headers }: Response, body: string): Error {
   if (endpoint.cloudErrors && status === 402) return cloudQuotaError(body);
   return (
@@ -115,29 +106,15 @@ function networkFailure(url: string, error: unknown, silent: boolean, mask: (tex
   return new ProviderError(message, { timeout: silent || isTimeoutOrAbort(error), code });
 }
 
-async function* textsOf(response: Response, pulse?: () => void): AsyncGenerator<string> {
+async function* textsOf(response: Response, pulse: () => void): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   let size = 0;
   for await (const bytes of response.body ?? []) {
-    pulse?.();
+    pulse();
     size += bytes.byteLength;
     if (size > ANSWER_BYTES) throw new GatewayError("provider_error", "the provider's answer is too large");
     yield decoder.decode(bytes, { stream: true });
   }
-}
-
-async function errorBodyOf(response: Response): Promise<string> {
-  let body = "";
-  try {
-    for await (const text of textsOf(response)) {
-      body += text;
-      if (body.length >= ERROR_BODY_BYTES) break;
-    }
-  } catch {
-    // The status is the failure. A body that breaks off has nothing to add to it.
-    return "";
-  }
-  return cutText(body, ERROR_BODY_BYTES);
 }
 
 async function jsonOf(texts: AsyncIterable<string>): Promise<JsonObject> {

@@ -1,12 +1,6 @@
+import { wireToolName } from "@quorvane-ai/kiv-llm/wire";
 import { GatewayError } from "../errors.ts";
 import type { ToolSpec } from "./chat-message.ts";
-
-const LONGEST_WIRE_NAME = 64;
-
-/** A name that every wire accepts: ASCII letters, digits, "_" and "-". */
-export function wireToolName(name: string): string {
-  return name.replaceAll(/[^\w-]/g, "_").slice(0, LONGEST_WIRE_NAME) || "_";
-}
 
 /** From wire names back to the tools' own. Refuses two tools that a model couldn't tell apart. */
 export function toolNameMap(tools: readonly ToolSpec[] = []): Map<string, string> {

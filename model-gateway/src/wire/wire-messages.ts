@@ -1,5 +1,5 @@
+import { wireToolName } from "@quorvane-ai/kiv-llm/wire";
 import { chatContentText, type ChatMessage, type ContentPart, type ToolCall } from "./chat-message.ts";
-import { wireToolName } from "./tool-names.ts";
 
 export const TOOL_IMAGES_LEAD = "Images returned by the tool calls above:";
 export const TOOL_IMAGE_PLACEHOLDER = "(The tool returned an image. It follows the tool results.)";

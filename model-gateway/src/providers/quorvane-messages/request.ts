@@ -1,6 +1,6 @@
 import type { JsonObject } from "@plenvaro/contracts";
+import { WireCallIds, wireToolName } from "@quorvane-ai/kiv-llm/wire";
 import { chatContentText, type ChatMessage, type ContentPart } from "../../wire/chat-message.ts";
-import { wireToolName } from "../../wire/tool-names.ts";
 
 export const QUORVANE_MESSAGES_KIND = "quorvane-messages";
 
@@ -19,13 +19,14 @@ export function toMessagesRequest(
 ): { system?: string; messages: Turn[] } {
   const instructions: string[] = [];
   const messages: Turn[] = [];
+  const ids = new WireCallIds();
   for (const message of chat) {
     if (message.role === "system") {
       instructions.push(chatContentText(message.content));
       continue;
     }
     const role = message.role === "assistant" ? "assistant" : "user";
-    const content = blocksOf(message, options);
+    const content = blocksOf(message, ids, options);
     const last = messages.at(-1);
     // Roles have to alternate.
     if (last?.role === role) last.content.push(...content);
@@ -48,17 +49,17 @@ export function thinkingBlocksOf({ reasoning, reasoning_replay: replay }: ChatMe
   }));
 }
 
-function blocksOf(message: ChatMessage, options: MessagesOptions): JsonObject[] {
+function blocksOf(message: ChatMessage, ids: WireCallIds, options: MessagesOptions): JsonObject[] {
   const { role, content, tool_calls = [], tool_call_id = "" } = message;
   const blocks = contentBlocks(content, options);
   if (role === "user") return blocks;
   if (role === "tool") {
     const result = blocks.some(({ type }) => type === "image") ? blocks : chatContentText(content);
-    return [{ type: "tool_result", tool_use_id: tool_call_id, content: result }];
+    return [{ type: "tool_result", tool_use_id: ids.forResult(tool_call_id), content: result }];
   }
   const calls = tool_calls.map(({ id, name, input }) => ({
     type: "tool_use",
-    id,
+    id: ids.forCall(id),
     name: wireToolName(name),
     input,
   }));

@@ -1,0 +1,5 @@
+export const MODELS_FILE = "models.json";
+/** Which brands follow their company's model settings. */
+export const BRANDS_FILE = "brands.json";
+export const SUBSCRIPTION_FILE = "subscription.json";
+export const SUBSCRIPTION_CHOICES_FILE = "subscription-models.json";
