@@ -14,7 +14,7 @@ export async function raceAbort<Result>(
   }
 }
 
-/** The same for an operation that isn't to start when it is too late. What it makes in vain is released. */
+/** The same, but the operation doesn't start after an abort. A result that comes too late is released. */
 export async function raceAbortCall<Result>(
   operation: () => Result | PromiseLike<Result>,
   signal: AbortSignal | undefined,

@@ -36,14 +36,14 @@ export interface LoopSurroundings {
 
 interface Activity {
   readonly abort: AbortController;
-  /** Somebody called who has to be heard when this is over. */
+  /** A message came that this activity won't answer: the driver starts again afterwards. */
   wakeRequested: boolean;
 }
 
 interface Running extends Activity {
   readonly kind: "running";
   turn: number;
-  /** Somebody steers the open turn, and no step has taken that up yet. */
+  /** The open turn has a steering message that no step has claimed yet. */
   steered: boolean;
   /** A turn has failed, and the driver ends with it. */
   failed: boolean;
@@ -57,7 +57,7 @@ interface Maintenance extends Activity {
 type Phase = { readonly kind: "idle"; readonly lastTurn: number } | Running | Maintenance;
 
 /**
- * An agent that answers its inbox turn by turn. Its phase is the only lock: it either runs turns, or lends itself to a
+ * An agent that answers its inbox turn by turn. Its phase is the only lock: it either runs turns, or is reserved for a
  * maintenance job, or is idle.
  */
 export class ReactLoopAgent implements Agent {
@@ -111,8 +111,11 @@ export class ReactLoopAgent implements Agent {
   }
 
   cancel(cause: CancelCause, { keepInbox = false }: CancelOptions = {}): void {
-    if (this.phase.kind !== "idle") this.phase.abort.abort(cause);
-    if (!keepInbox) this.inbox.clear();
+    // Clearing the inbox appends to the log, and so may the listeners of the abort.
+    this.session.whenAppendable(() => {
+      if (this.phase.kind !== "idle") this.phase.abort.abort(cause);
+      if (!keepInbox) this.inbox.clear();
+    });
   }
 
   async whenIdle(): Promise<void> {
@@ -170,7 +173,7 @@ export class ReactLoopAgent implements Agent {
     this.phase = running;
     const { agents } = this.surroundings.ctx;
     this.activity = Promise.try(() => agents.withInitiator(this, () => this.kick(running))).catch((error: unknown) => {
-      // The harness is on its way out. The message waits in the log.
+      // The harness is shutting down. The message waits in the log.
       this.surroundings.ctx.logger.warn(error);
       this.rest(running, running.turn);
     });
@@ -195,7 +198,7 @@ export class ReactLoopAgent implements Agent {
   }
 
   private hasNextTurn({ steered }: Running): boolean {
-    // What waited behind a cancelled or failed turn isn't thrown after it. It waits for the next wake.
+    // Messages queued behind a cancelled or failed turn don't start a turn. They wait for the next wake.
     if (this.isEnding()) return false;
     return this.inbox.nextTurn.length > 0 || (steered && this.inbox.nextStep.length > 0);
   }

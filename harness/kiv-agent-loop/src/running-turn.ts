@@ -14,9 +14,9 @@ export interface Turn {
   readonly signal: AbortSignal;
   /** Takes the waiting messages for a step. */
   claim(isFirstStep: boolean): readonly UserMessage[];
-  /** Whether somebody steers the turn further: its next step is wanted even if the model is done. */
+  /** Whether a steering message waits: the next step is wanted even if the model is done. */
   isSteered(): boolean;
-  /** Tells everybody why the turn is about to end. */
+  /** Emits "agent/error" before the turn ends. */
   fail(error: LlmError): void;
 }
 

@@ -7,7 +7,7 @@ import { waitFor } from "@quorvane-ai/kiv-util-values";
 import type { Turn } from "./running-turn.ts";
 
 /** Cancelled calls end at once. But hooks around them may not, and nobody could stop the agent then. */
-const LONGEST_GOODBYE_MS = 5000;
+const CANCEL_GRACE_MS = 5000;
 
 /** Runs the tool calls of an answer. Each result goes into the log as soon as it is there. */
 export async function runToolCalls(
@@ -44,13 +44,13 @@ export async function runToolCalls(
   return { concludesTurn: results.some(({ result }) => !result.isError && result.concludesTurn === true) };
 }
 
-/** Waits for the work. When the signal fires, not for long any more. */
+/** Waits for the work. After the signal has fired, only for a grace period. */
 async function endOf<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
   try {
     return await waitFor(work, signal);
   } catch (error) {
     if (!signal.aborted) throw error;
-    using limit = deadline(undefined, LONGEST_GOODBYE_MS, "TOOLS_ABANDONED");
+    using limit = deadline(undefined, CANCEL_GRACE_MS, "TOOLS_ABANDONED");
     return await waitFor(work, limit.signal);
   }
 }

@@ -10,6 +10,7 @@ test("the model API takes every request of a conversation with broken answers, o
   const answers: ServerAnswer[] = [
     { status: 529, type: "overloaded_error", message: "busy" },
     { reasoning: "Hm", toolCalls: [{ name: "read" }, { name: "read", arguments: '{"pa' }, { name: "unknown" }] },
+    { toolCalls: ["read", "functions.read"].map((name) => ({ name, id: "toolu_1" })) },
     { text: "Let me", end: "cut" },
     { toolCalls: [{ name: "read", arguments: '{"pa' }], stopReason: "max_tokens" },
     { text: "As I said", end: "stall" },
@@ -54,6 +55,9 @@ test("the model API takes every request of a conversation with broken answers, o
       "tool/result contents",
       "tool/result INVALID_ARGS",
       "tool/result UNKNOWN_TOOL",
+      "assistant/message tool-call tool-call",
+      "tool/result contents",
+      "tool/result UNKNOWN_TOOL",
       "assistant/attempt",
       "llm/retry",
       "assistant/message tool-call",
@@ -65,5 +69,5 @@ test("the model API takes every request of a conversation with broken answers, o
       "turn/end completed",
     ],
   );
-  assert.deepEqual(unstored, [0, 0, 0, 0, 0, 0], "each request finds all events before it on disk");
+  assert.deepEqual(unstored, [0, 0, 0, 0, 0, 0, 0], "each request finds all events before it on disk");
 });

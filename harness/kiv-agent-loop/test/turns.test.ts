@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Agent, PreStepDecision, RequestErrorDecision } from "@quorvane-ai/kiv-agent";
+import { ToolCallId } from "@quorvane-ai/kiv-brand";
 import { LlmError, type StreamChunk } from "@quorvane-ai/kiv-llm";
 import { type SessionEventOf, SessionId } from "@quorvane-ai/kiv-session";
 import { addTool, type Harness, requestTexts, route, say, startHarness, story } from "./harness.ts";
@@ -161,6 +162,34 @@ test("a cancellation between two turns opens no turn just to abort it", async (t
   await agent.whenIdle();
   assert.deepEqual(endsOf(agent), [{ kind: "completed" }]);
   assert.equal(agent.inbox.nextTurn.length, 1);
+});
+
+test("a cancellation from a session listener ends the turn and empties the inbox", async (t) => {
+  for (const type of ["turn/start", "step/start", "request/header", "assistant/message", "tool/call", "tool/result"]) {
+    const script = [{ toolCalls: [{ name: "read" }] }];
+    const { root, createAgent, warnings } = await startHarness(t, { script, tools: { read: () => "contents" } });
+    const agent = await createAgent();
+    root.on("session/event", (_, event) => {
+      if (event.type === type) agent.cancel({ kind: "user" });
+    });
+    agent.followup(say("first"));
+    agent.followup(say("second"));
+    await agent.whenIdle();
+    assert.deepEqual(endsOf(agent), [{ kind: "aborted", reason: { kind: "user" } }], type);
+    assert.deepEqual([agent.inbox.hasPending, warnings], [false, []], type);
+  }
+});
+
+test("calls that share an id each get a result when they aren't run", async (t) => {
+  const call = { type: "tool-call", id: ToolCallId("same"), name: "read", arguments: "{}" } as const;
+  async function* twins(): AsyncGenerator<StreamChunk> {
+    for (const index of [0, 1]) yield { type: "block-end", index, block: call };
+    yield { type: "finish", reason: { kind: "max-tokens" } };
+  }
+  const agent = await (await startHarness(t, { script: [twins] })).createAgent();
+  agent.followup(say("Go"));
+  await agent.whenIdle();
+  assert.equal(story(agent.session).filter((line) => line === "tool/result TOOL_NOT_STARTED").length, 2);
 });
 
 test("a model that is done isn't asked again when nothing is left of the steering", async (t) => {

@@ -8,7 +8,7 @@ interface AgentSetup {
   readonly agentOptions?: AgentOptions;
   /** Ends the creation. The agent that came of it is not touched any more. */
   readonly signal?: AbortSignal;
-  /** Prepares the agent before anybody hears of it. Its session takes events already. */
+  /** Prepares the agent before "agent/created" is dispatched. Its session takes events already. */
   readonly setup?: (agentCtx: Context, agent: Agent) => unknown;
 }
 

@@ -100,7 +100,7 @@ export class AgentRegistry extends Service {
     };
   }
 
-  /** Tells everybody of an entered agent. Settles when all listeners are done; a failure ends it. */
+  /** Dispatches "agent/created" for an entered agent. Settles when all listeners are done; a failure ends it. */
   async announce(agent: Agent, source: AgentSource, signal?: AbortSignal): Promise<void> {
     const entry = this.entries.get(agent.id);
     if (entry?.agent !== agent) throw new Error(`agent "${agent.id}" is not live in this registry`);

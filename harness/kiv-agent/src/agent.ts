@@ -28,7 +28,7 @@ export interface Agent {
   /** The id of its session. */
   readonly id: SessionId;
   readonly session: Session;
-  /** Belongs to this agent alone: its listeners hear this agent's events, and what is mounted here ends with it. */
+  /** Belongs to this agent alone: its listeners get this agent's events, and what is mounted here ends with it. */
   readonly ctx: Context;
   readonly options: AgentOptions;
   readonly model: AgentModel;

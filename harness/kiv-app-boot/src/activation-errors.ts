@@ -1,6 +1,6 @@
 import type { InactiveEntry } from "@quorvane-ai/trellon-plugin-loader";
 
-/** An error with everything that it was caused by, a text each. Errors that refer to each other are told once. */
+/** An error with everything that it was caused by, a text each. Errors that refer to each other are listed once. */
 export function formatActivationError(error: unknown, stacks = true): string {
   const seen = new Set<Error>();
   const parts: string[] = [];

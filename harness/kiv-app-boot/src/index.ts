@@ -5,6 +5,7 @@ export { BIN_NAME, BootError } from "./boot-error.ts";
 export { type BundleLayer, bundlePatchFiles, resolveBundleDir, type SkippedBundle } from "./bundle.ts";
 export { assertBundlePlatform, type HostFacts, UnsupportedBundlePlatformError } from "./bundle-platform.ts";
 export { dependencyClosure } from "./dependency-closure.ts";
+export { ENVIRONMENT_HELP } from "./environment-help.ts";
 export { type PackageRecord, readPackage } from "./installed-packages.ts";
 export { loadLayeredEnv, readEnvLayer } from "./launch-layers.ts";
 export {

@@ -24,7 +24,7 @@ const IMAGE_TYPES = new Map([
   [".webp", "image/webp"],
 ]);
 
-/** Never fails: what can't be read is told in the answer. */
+/** Never fails: what can't be read is reported in the result. */
 export function readPluginMeta(specifier: string, parentUrl: string): PluginMeta | undefined {
   const packageName = barePackageName(specifier);
   if (packageName === undefined) return undefined;

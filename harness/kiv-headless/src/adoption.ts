@@ -1,7 +1,7 @@
 import { HarnessError } from "@quorvane-ai/kiv-error";
 import type { SessionEvent, SessionHeader, SessionId } from "@quorvane-ai/kiv-session";
 
-/** A stored session that a one-shot run can't go on with. */
+/** A stored session that a one-shot run can't resume. */
 export class SessionAdoptionError extends HarnessError {
   constructor(message: string) {
     super(message, "SESSION_NOT_ADOPTABLE");
@@ -28,7 +28,7 @@ export function currentPreset(
   return preset;
 }
 
-/** Throws unless a one-shot run in the directory can go on with the stored session. */
+/** Throws unless a one-shot run in the directory can resume the stored session. */
 export function assertAdoptable(
   header: SessionHeader,
   events: readonly SessionEvent[],

@@ -1,3 +1,4 @@
+import { ENVIRONMENT_HELP } from "@quorvane-ai/kiv-app-boot";
 import { SessionId } from "@quorvane-ai/kiv-brand";
 import { HarnessError } from "@quorvane-ai/kiv-error";
 import { Command, CommanderError } from "commander";
@@ -6,7 +7,7 @@ import type { HeadlessConfig } from "./config.ts";
 /** What one run is to do. */
 export interface Task {
   readonly prompt: string;
-  /** The stored session to go on with. Without one, the run makes a new session. */
+  /** The stored session to resume. Without one, the run makes a new session. */
   readonly session?: SessionId;
 }
 
@@ -25,7 +26,7 @@ export function readCommandLine(args: readonly string[], config: HeadlessConfig)
     .exitOverride()
     .configureOutput({ writeOut: () => undefined, writeErr: () => undefined });
   const refusal = refusalOf(program, args);
-  if (refusal?.exitCode === 0) return { kind: "help", text: program.helpInformation() };
+  if (refusal?.exitCode === 0) return { kind: "help", text: `${program.helpInformation()}${ENVIRONMENT_HELP}\n` };
 
   const options = program.opts<{ session?: string; json?: boolean }>();
   const json = options.json ?? config.json;

@@ -1,6 +1,6 @@
 import { HarnessError } from "@quorvane-ai/kiv-error";
 import { errorChain, type LlmFailure } from "@quorvane-ai/kiv-llm";
-import type { TurnEndReason } from "@quorvane-ai/kiv-session";
+import { SessionPersistenceNotFoundError, type TurnEndReason } from "@quorvane-ai/kiv-session";
 import type { RunSummary } from "./run-summary.ts";
 
 /** How a run ended: with an answer, or with what kept it from one. */
@@ -16,6 +16,10 @@ export function endingOf({ text, reason }: RunSummary): Ending {
 }
 
 export function failedEnding(thrown: unknown): Ending {
+  if (thrown instanceof SessionPersistenceNotFoundError && thrown.searchedIn !== undefined) {
+    const advice = `sessions are looked for in ${thrown.searchedIn}, and each run prints its id as "kiv: session <id>"`;
+    return { error: { message: `${thrown.message}; ${advice}`, code: thrown.code } };
+  }
   return failure(thrown instanceof HarnessError ? thrown : { message: errorChain(thrown), code: "UNKNOWN" });
 }
 

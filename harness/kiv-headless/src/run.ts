@@ -52,7 +52,7 @@ async function openAgent(
 
   await checkStored(ctx, stored, cwd, signal);
   const { agent } = await ctx.agents.resume({ resumeSessionId: stored, agentOptions, signal });
-  // Otherwise a session whose model turned out not to exist could never be gone on with.
+  // Otherwise a session whose model turned out not to exist could never be resumed.
   if (config.provider || config.model) agent.model.select(selection);
   return agent;
 }

@@ -17,6 +17,14 @@ test("what a person gets wrong is answered by one message that says what to do",
   const closed = 'baseURL: "http://127.0.0.1:1024/v1", retryPolicy: { maxRetries: 0 }';
   const cases: [name: string, environment: Record<string, string>, patch: string, args: string[], message: RegExp][] = [
     ["no key", withoutKey, "", ["headless", "Hi"], /there is no API key; export QUORVANE_API_KEY/],
+    [
+      "no address",
+      { QUORVANE_API_KEY: "sk" },
+      "",
+      ["headless", "Hi"],
+      /there is no address .*export QUORVANE_BASE_URL/,
+    ],
+    ["neither", {}, "", ["headless", "Hi"], /export QUORVANE_API_KEY.*export QUORVANE_BASE_URL/],
     ["a wrong key", { ...withoutKey, QUORVANE_API_KEY: "sk" }, "", ["headless", "Hi"], /HTTP 401.*; check the API key/],
     [
       "an unknown model",
@@ -36,8 +44,16 @@ test("what a person gets wrong is answered by one message that says what to do",
     ["no prompt", server.environment, "", ["headless", " "], /there is no prompt .*"kiv headless --help"/],
     ["an unknown option", server.environment, "", ["headless", "--frob", "Hi"], /unknown option '--frob'; /],
     ["an empty session id", server.environment, "", ["headless", "--session", "", "Hi"], /--session needs the id/],
-    ["an unknown session", server.environment, "", ["headless", "--session", "x", "Hi"], /session "x" not found/],
+    [
+      "an unknown session",
+      server.environment,
+      "",
+      ["headless", "--session", "x", "Hi"],
+      /session "x" not found; .* \S+home.sessions/,
+    ],
     ["an unknown profile", server.environment, "", ["nosuch", "Hi"], /profile "nosuch" does not exist; create it with/],
+    ["a prompt for a profile", server.environment, "", ["hi", "there"], /kiv headless "hi there"/],
+    ["a quoted prompt for a profile", server.environment, "", ["read a/b.txt"], /kiv headless "read a.b.txt"/],
   ];
   await Promise.all(
     cases.map(async ([name, environment, patch, args, message]) => {
@@ -51,6 +67,15 @@ test("what a person gets wrong is answered by one message that says what to do",
       assert.match(messages, /^kiv: .*\n$/, `${name}: ${stderr}`);
     }),
   );
+});
+
+test("both help texts name the variables and show an example", async (t) => {
+  const machine = await Machine.create(t);
+  for (const args of [["--help"], ["headless", "--help"]]) {
+    const { status, stdout } = await machine.run(...args);
+    assert.equal(status, 0);
+    assert.match(stdout, /QUORVANE_BASE_URL.*QUORVANE_API_KEY.*KIV_HOME.*Example:.*kiv headless "/s);
+  }
 });
 
 test("a session that can't be read is reported and stays as it is", async (t) => {

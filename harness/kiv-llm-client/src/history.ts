@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { WireCallIds, wireToolName } from "@quorvane-ai/kiv-llm/wire";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 import type { AnswerBlock, InputBlock, Message } from "./conversation.ts";
 import { parseObject } from "./json-members.ts";
@@ -7,7 +7,7 @@ import type { Model } from "./model.ts";
 const UNSEEN_IMAGE: InputBlock = { type: "text", text: "(an image that this model can't see)" };
 
 /**
- * A history as this model can take it, whoever produced it: with call ids that are valid and unique, without blank
+ * A history as this model can take it, whoever produced it: with valid tool names and unique call ids, without blank
  * texts, and without thinking that it didn't sign itself. Each message depends only on those before it, so that a
  * growing conversation keeps its prefix.
  */
@@ -17,12 +17,14 @@ export function historyFor(model: Model, messages: readonly Message[], longestCa
     if (message.role !== "assistant") {
       const content = message.content.filter(hasWords).map((block) => visibleTo(model, block));
       if (message.role === "user") return { ...message, content };
-      return { ...message, content, toolCallId: ids.answer(message.toolCallId) };
+      return { ...message, content, toolCallId: ids.forResult(message.toolCallId) };
     }
     const isOwn = message.api === model.api && message.model === model.id;
     const content = message.content
       .filter((block) => (block.type === "thinking" ? isOwn && Boolean(block.signature) : hasWords(block)))
-      .map((block) => (block.type === "tool-call" ? { ...block, id: ids.issue(block.id) } : block));
+      .map((block) =>
+        block.type === "tool-call" ? { ...block, id: ids.forCall(block.id), name: wireToolName(block.name) } : block,
+      );
     return { ...message, content };
   });
 }
@@ -41,29 +43,4 @@ function hasWords(block: InputBlock | AnswerBlock): boolean {
 
 function visibleTo({ input }: Model, block: InputBlock): InputBlock {
   return block.type === "image" && !input.includes("image") ? UNSEEN_IMAGE : block;
-}
-
-/** Other providers use longer ids and other characters, and some count from zero in every turn. */
-class WireCallIds {
-  private readonly longest: number;
-  private readonly taken = new Set<string>();
-  private readonly unanswered = new Map<string, string[]>();
-
-  constructor(longest: number) {
-    this.longest = longest;
-  }
-
-  issue(id: string): string {
-    const isUsable = id.length <= this.longest && /^[\w-]+$/.test(id) && !this.taken.has(id);
-    const wireId = isUsable
-      ? id
-      : `call_${createHash("sha256").update(`${this.taken.size} ${id}`).digest("hex").slice(0, 24)}`;
-    this.taken.add(wireId);
-    this.unanswered.set(id, [...(this.unanswered.get(id) ?? []), wireId]);
-    return wireId;
-  }
-
-  answer(id: string): string {
-    return this.unanswered.get(id)?.shift() ?? id;
-  }
 }

@@ -1,3 +1,4 @@
+import { ErrorSanitizer } from "@quorvane-ai/kiv-llm/wire";
 import { idleWatchdog } from "@quorvane-ai/kiv-util-timeout";
 import { isRecord, type JsonObject } from "@quorvane-ai/kiv-util-values";
 import { malformed, ModelClientError, refusal } from "./client-error.ts";
@@ -15,17 +16,13 @@ export interface HttpRequest extends HttpOptions {
   readonly headers: Readonly<Record<string, string>>;
   /** With a body the request is a POST. */
   readonly body?: string | URLSearchParams;
-  /** What must not show in an error. */
+  /** What must not show in an error: keys, or the values of the headers that carry them. */
   readonly secrets: readonly string[];
 }
 
 const DEFAULT_TIMEOUT_MS = 120_000;
-const LONGEST_ERROR_BODY = 8192;
-const LONGEST_ERROR_WORDS = 2000;
 /** Of an answer in one piece, and of one event of a stream. */
 export const LONGEST_DOCUMENT = 32 * 1024 * 1024;
-/** Local servers take "x" or "none" for a key. Masking those would garble every message. */
-const SHORTEST_SECRET = 6;
 
 /** The body of an accepted request as it arrives. Leaving early closes the connection. It never retries. */
 export async function* fetchTexts(request: HttpRequest): AsyncGenerator<string, void, undefined> {
@@ -60,15 +57,6 @@ export async function fetchObject(request: HttpRequest): Promise<JsonObject> {
   return document;
 }
 
-/** Masked before it is cut, so that no half of a key is left. */
-export function providerWords(text: string, secrets: readonly string[]): string {
-  const forms = secrets
-    .filter((secret) => secret.length >= SHORTEST_SECRET)
-    .flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1), encodeURIComponent(secret.toWellFormed())]);
-  const masked = forms.reduce((words, secret) => words.replaceAll(secret, "[redacted]"), text);
-  return masked.slice(0, LONGEST_ERROR_WORDS).toWellFormed().trim();
-}
-
 /** The kind and the message of an error object, in one line. */
 export function errorLine({ type, code, message }: JsonObject): string {
   const kinds = [...new Set([textOf(type), textOf(code)])].filter((kind) => kind !== "").join(" ");
@@ -82,10 +70,10 @@ export function endpointUrl(baseUrl: string, path: string): string {
 }
 
 async function refusalOf(response: Response, secrets: readonly string[]): Promise<ModelClientError> {
-  // The status is the failure. A body that breaks off has nothing to add to it.
-  const body = await headOf(decoded(response), LONGEST_ERROR_BODY).catch(() => "");
+  const sanitizer = new ErrorSanitizer(secrets);
+  const body = await sanitizer.readBody(response);
   const words = errorLine(objectOf(parseObject(body)?.error)) || body;
-  return refusal(response.status, providerWords(words, secrets), response.headers.get("retry-after") ?? undefined);
+  return refusal(response.status, sanitizer.sanitize(words), response.headers.get("retry-after") ?? undefined);
 }
 
 function connectionFailure(origin: string, error: unknown, secrets: readonly string[]): ModelClientError {
@@ -93,7 +81,7 @@ function connectionFailure(origin: string, error: unknown, secrets: readonly str
   const networkCode = typeof cause.code === "string" ? cause.code : undefined;
   const reasons = [error instanceof Error ? error.message : undefined, networkCode, cause.message];
   const why = reasons.filter((reason) => typeof reason === "string" && reason !== "").join(", ");
-  const message = `the connection to ${origin} failed: ${providerWords(why, secrets)}`;
+  const message = `the connection to ${origin} failed: ${new ErrorSanitizer(secrets).sanitize(why)}`;
   return new ModelClientError(message, "TRANSPORT", { networkCode });
 }
 

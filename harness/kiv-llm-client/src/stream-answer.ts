@@ -1,9 +1,10 @@
+import { ErrorSanitizer } from "@quorvane-ai/kiv-llm/wire";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 import { createParser } from "eventsource-parser";
 import { type Answer, AnswerDraft, type AnswerEvent } from "./answer.ts";
 import { malformed, ModelClientError, refusal } from "./client-error.ts";
 import type { Conversation } from "./conversation.ts";
-import { endpointUrl, fetchTexts, LONGEST_DOCUMENT, providerWords } from "./http.ts";
+import { endpointUrl, fetchTexts, LONGEST_DOCUMENT } from "./http.ts";
 import { parseObject } from "./json-members.ts";
 import type { Model, ProtocolId } from "./model.ts";
 import type { CallOptions, Protocol } from "./protocol.ts";
@@ -37,7 +38,7 @@ export async function* streamAnswer(model: Model, conversation: Conversation, op
         const event = eventOf(frame);
         options.onWireEvent?.(event);
         const failure = read(event);
-        if (failure !== undefined) throw refusal(failure.status, providerWords(failure.words, secrets));
+        if (failure !== undefined) throw refusal(failure.status, new ErrorSanitizer(secrets).sanitize(failure.words));
         if (draft.isFinished) break;
       }
     } catch (error) {
@@ -98,5 +99,5 @@ function lowerCased({ headers = {} }: CallOptions): Record<string, string> {
 
 /** A configured header may hold a key under any name. */
 function secretsOf({ apiKey = "", headers = {} }: CallOptions): string[] {
-  return [apiKey, ...Object.values(headers)].map((value) => value.replace(/^(?:bearer|basic) +/i, "").trim());
+  return [apiKey, ...Object.values(headers)];
 }

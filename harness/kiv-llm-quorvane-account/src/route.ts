@@ -7,6 +7,7 @@ import {
   createModelListingCache,
   credentialHeaders,
   listedCatalogue,
+  missingAddressAdvice,
   type ModelListingCache,
   type QuorvaneConnection,
   type QuorvaneRoute,
@@ -43,6 +44,8 @@ export class AccountRoute implements QuorvaneRoute {
 
   async connect(signal?: AbortSignal): Promise<QuorvaneConnection> {
     const credential = await this.credential();
+    const noAddress = missingAddressAdvice(this.options.protocol);
+    if (noAddress !== undefined) throw new LlmError(`${ACCOUNT_OWNER}: ${noAddress}`, "MISSING_ADDRESS");
     await this.listing.get(signal);
     return { ...this.options.protocol, ...this.catalogue(), credential };
   }

@@ -7,6 +7,7 @@ import {
   createModelListingCache,
   credentialHeaders,
   listedCatalogue,
+  missingAddressAdvice,
   type ModelListingCache,
   type QuorvaneConnection,
   type QuorvaneRoute,
@@ -21,7 +22,7 @@ export class ApiKeyRoute implements QuorvaneRoute {
   private readonly ctx: Context;
   private readonly options: ApiKeyOptions;
   private readonly listing: ModelListingCache | undefined;
-  /** Why there is no listing, once it has been asked for in vain. */
+  /** Why there is no listing, after a request for it has failed. */
   private listingProblem: string | undefined;
 
   constructor(ctx: Context, options: ApiKeyOptions) {
@@ -48,7 +49,7 @@ export class ApiKeyRoute implements QuorvaneRoute {
     return { ...this.options, ...this.catalogue(), credential };
   }
 
-  /** Brings the listing up to date, and tells of each problem once. */
+  /** Brings the listing up to date, and logs each problem once. */
   private async list(signal?: AbortSignal): Promise<void> {
     try {
       await this.listing?.get(signal);
@@ -68,13 +69,17 @@ export class ApiKeyRoute implements QuorvaneRoute {
     return listing === undefined ? { models } : listedCatalogue(listing, models, maxTokens);
   }
 
+  /** Names all that is missing at once, so that one correction is enough. */
   private async credential(): Promise<Credential> {
     const { apiKeyEnv } = this.options;
     const key = await resolveQuorvaneApiKey(this.ctx, apiKeyEnv);
-    if (key !== undefined) return { kind: "api-key", key };
-    throw new LlmError(
-      `${API_KEY_OWNER}: there is no API key; export ${apiKeyEnv} before the harness starts, or store it as a credential of that name`,
-      "MISSING_CREDENTIAL",
-    );
+    const noAddress = missingAddressAdvice(this.options);
+    if (key === undefined) {
+      const noKey = `there is no API key; export ${apiKeyEnv} before the harness starts, or store it as a credential of that name`;
+      const advice = noAddress === undefined ? noKey : `${noKey}. Also, ${noAddress}`;
+      throw new LlmError(`${API_KEY_OWNER}: ${advice}`, "MISSING_CREDENTIAL");
+    }
+    if (noAddress !== undefined) throw new LlmError(`${API_KEY_OWNER}: ${noAddress}`, "MISSING_ADDRESS");
+    return { kind: "api-key", key };
   }
 }

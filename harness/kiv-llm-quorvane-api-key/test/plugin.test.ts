@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test, type TestContext } from "node:test";
 import { createLaunchEnvironmentSnapshot } from "@quorvane-ai/kiv-launch-environment";
 import { createUserMessage, LlmRuntime } from "@quorvane-ai/kiv-llm";
+import { DEFAULT_BASE_URL } from "@quorvane-ai/kiv-llm-quorvane";
 import { startModelServer } from "@quorvane-ai/kiv-llm-quorvane/test-server";
 import { Context } from "@quorvane-ai/trellon";
 import * as plugin from "../src/index.ts";
@@ -40,8 +41,8 @@ test("without a usable key there is a clear failure, and nothing to choose from"
   await assert.rejects(resolve(await launched(t, { QUORVANE_API_KEY: "schlüssel→" })), { code: "INVALID_CREDENTIAL" });
 });
 
-test("a listing that can't be had is told of once, and the built-in models can be called", async (t) => {
-  const root = await launched(t, { QUORVANE_API_KEY: "sk" });
+test("a listing that can't be had is logged once, and the built-in models can be called", async (t) => {
+  const root = await launched(t, { QUORVANE_API_KEY: "sk", QUORVANE_BASE_URL: new URL("/v2", DEFAULT_BASE_URL).href });
   const warn = t.mock.method(root.logger, "warn", () => undefined);
   for (let call = 0; call < 3; call += 1) {
     assert.equal((await root.llm.resolveModelInfo("quorvane-official", "quorvane-1")).name, "Quorvane 1");

@@ -33,12 +33,12 @@ export interface QuorvaneRoute {
   readonly name: string;
   /** What is known without waiting. */
   latest(): ConnectionOptions;
-  /** A snapshot for one call. Fails when there is no credential. */
+  /** A snapshot for one call. Fails when there is no credential or no address. */
   connect(signal?: AbortSignal): Promise<QuorvaneConnection>;
 }
 
 const IDLE = "MESSAGES_IDLE";
-const NO_CREDENTIAL = new Set(["MISSING_CREDENTIAL", "ACCOUNT_SIGN_IN_REQUIRED"]);
+const NOT_SET_UP = new Set(["MISSING_CREDENTIAL", "MISSING_ADDRESS", "ACCOUNT_SIGN_IN_REQUIRED"]);
 
 /** Serves the models of the Quorvane model API. It keeps nothing between calls. */
 export class QuorvaneAdapter implements ModelAdapter {
@@ -70,13 +70,13 @@ export class QuorvaneAdapter implements ModelAdapter {
     };
   }
 
-  /** Without a credential no model can be called: there is nothing to choose from. */
+  /** Without a credential or an address no model can be called: there is nothing to choose from. */
   async listModels(provider: string): Promise<readonly ModelInfo[]> {
     try {
       const connection = await this.route.connect();
       return connection.models.map(({ id }) => modelInfo(connection, provider, id));
     } catch (error) {
-      if (error instanceof LlmError && NO_CREDENTIAL.has(error.code)) return [];
+      if (error instanceof LlmError && NOT_SET_UP.has(error.code)) return [];
       throw error;
     }
   }
@@ -109,7 +109,7 @@ export class QuorvaneAdapter implements ModelAdapter {
       throw callFailure(error, signal, options.signal, connection.baseURL);
     } finally {
       consumer.abort();
-      // It may still be waiting for something that doesn't heed the signal. Nobody needs to wait for that.
+      // It may still be waiting for something that ignores the signal. Nobody needs to wait for that.
       answer.return().catch(() => undefined);
     }
   }

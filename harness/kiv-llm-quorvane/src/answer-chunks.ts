@@ -1,4 +1,5 @@
 import { type FinishReason, LlmError, type StreamChunk, type TokenUsage } from "@quorvane-ai/kiv-llm";
+import { type ErrorSanitizer, WireCallIds } from "@quorvane-ai/kiv-llm/wire";
 import { deadline } from "@quorvane-ai/kiv-util-timeout";
 import { isJsonObject, type JsonObject, type JsonValue, waitFor } from "@quorvane-ai/kiv-util-values";
 import { malformed, parseSse, record, text } from "./event-stream.ts";
@@ -17,12 +18,14 @@ interface Answer {
   readonly blocks: StreamBlock[];
   /** The blocks by the number that the API gives them. */
   readonly byNumber: Map<JsonValue | undefined, StreamBlock>;
+  /** Calls run side by side and their results come in any order: each needs an id of its own. */
+  readonly callIds: WireCallIds;
   readonly usage: UsageRecord;
   reason: FinishReason | undefined;
   isComplete: boolean;
 }
 
-const LONGEST_GOODBYE_MS = 250;
+const DRAIN_TIMEOUT_MS = 250;
 const COUNTS = [
   ["inputTokens", "input_tokens"],
   ["outputTokens", "output_tokens"],
@@ -34,13 +37,22 @@ const COUNTS = [
 export async function* answerChunks(
   body: ReadableStream<Uint8Array>,
   model: string,
+  sanitizer: ErrorSanitizer,
   activity: () => void,
 ): AsyncGenerator<Iterable<StreamChunk>, void, undefined> {
   const usage = { inputTokens: 0, outputTokens: 0, cacheReadTokens: 0, cacheWriteTokens: 0 };
-  const answer: Answer = { model, blocks: [], byNumber: new Map(), usage, reason: undefined, isComplete: false };
+  const answer: Answer = {
+    model,
+    blocks: [],
+    byNumber: new Map(),
+    callIds: new WireCallIds(),
+    usage,
+    reason: undefined,
+    isComplete: false,
+  };
   const arriving = parseSse(body, activity);
   for await (const events of arriving) {
-    yield chunksOf(events, answer);
+    yield chunksOf(events, answer, sanitizer);
     if (!answer.isComplete) continue;
     await readToEnd(arriving);
     yield finalChunks(answer);
@@ -50,7 +62,11 @@ export async function* answerChunks(
   throw new LlmError("Quorvane Messages stream ended before the answer was complete", "TRANSPORT");
 }
 
-function* chunksOf(events: Iterable<JsonObject>, answer: Answer): Generator<StreamChunk, void, undefined> {
+function* chunksOf(
+  events: Iterable<JsonObject>,
+  answer: Answer,
+  sanitizer: ErrorSanitizer,
+): Generator<StreamChunk, void, undefined> {
   for (const event of events) {
     switch (event.type) {
       case "content_block_delta": {
@@ -59,7 +75,7 @@ function* chunksOf(events: Iterable<JsonObject>, answer: Answer): Generator<Stre
         break;
       }
       case "content_block_start": {
-        const block = startBlock(event, answer.blocks.length);
+        const block = startBlock(event, answer.blocks.length, answer.callIds);
         answer.blocks.push(block);
         answer.byNumber.set(event.index, block);
         yield* openingChunks(block);
@@ -74,7 +90,7 @@ function* chunksOf(events: Iterable<JsonObject>, answer: Answer): Generator<Stre
       case "message_delta": {
         const delta = record(event.delta, "delta");
         updateUsage(answer.usage, event.usage);
-        if (delta.stop_reason === "refusal") throw refusal(delta.stop_details);
+        if (delta.stop_reason === "refusal") throw refusal(delta.stop_details, sanitizer);
         if (delta.stop_reason != null) answer.reason = stopReason(delta.stop_reason);
         break;
       }
@@ -82,7 +98,7 @@ function* chunksOf(events: Iterable<JsonObject>, answer: Answer): Generator<Stre
         answer.isComplete = true;
         return;
       case "error":
-        throw streamedError(event);
+        throw streamedError(event, sanitizer);
       default:
       // Pings, and what the API may add one day.
     }
@@ -91,7 +107,7 @@ function* chunksOf(events: Iterable<JsonObject>, answer: Answer): Generator<Stre
 
 /** A connection that was read to its end can serve the next call. But nobody waits long for that. */
 async function readToEnd(arriving: AsyncIterator<unknown>): Promise<void> {
-  using limit = deadline(undefined, LONGEST_GOODBYE_MS, "GOODBYE");
+  using limit = deadline(undefined, DRAIN_TIMEOUT_MS, "DRAIN_TIMEOUT");
   await waitFor(arriving.next(), limit.signal).catch(() => undefined);
 }
 
@@ -132,8 +148,8 @@ export function stopReason(wire: JsonValue): FinishReason {
   throw malformed(`Quorvane Messages SSE: unsupported stop reason ${text(wire, "stop_reason")}`);
 }
 
-export function refusal(details: JsonValue | undefined): LlmError {
+export function refusal(details: JsonValue | undefined, sanitizer: ErrorSanitizer): LlmError {
   const explanation = isJsonObject(details) ? details.explanation : undefined;
-  const suffix = typeof explanation === "string" && explanation !== "" ? `: ${explanation}` : "";
+  const suffix = typeof explanation === "string" && explanation !== "" ? `: ${sanitizer.sanitize(explanation)}` : "";
   return new LlmError(`Quorvane refused to answer under its content safety review${suffix}`, "CONTENT_REFUSED");
 }

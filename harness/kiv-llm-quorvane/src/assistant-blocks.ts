@@ -1,19 +1,23 @@
 import { type AssistantMessage, type ContentBlock, LlmError, parseArguments } from "@quorvane-ai/kiv-llm";
+import { type WireCallIds, wireToolName } from "@quorvane-ai/kiv-llm/wire";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 import { type ReplayEntry, validateReplay } from "./replay-state.ts";
 import type { WireAssistantBlock } from "./wire-block.ts";
 
-/** Hears of a replay state that can't be used. The message goes out without signatures then. */
+const LONGEST_TOOL_NAME = 128;
+
+/** Called for a replay state that can't be used. The message goes out without signatures then. */
 export type ReplayDegraded = (message: AssistantMessage, error: LlmError) => void;
 
 /** An earlier answer as it goes back to the provider. */
 export function assistant(
   message: AssistantMessage,
   model: string,
+  callIds: WireCallIds,
   onReplayDegrade: ReplayDegraded,
 ): WireAssistantBlock[] {
   const replay = usableReplay(message, model, onReplayDegrade);
-  return message.content.flatMap((block, position) => wireBlock(block, replay?.[position]));
+  return message.content.flatMap((block, position) => wireBlock(block, replay?.[position], callIds));
 }
 
 function usableReplay(
@@ -30,7 +34,7 @@ function usableReplay(
   }
 }
 
-function wireBlock(block: ContentBlock, replay: ReplayEntry | undefined): WireAssistantBlock[] {
+function wireBlock(block: ContentBlock, replay: ReplayEntry | undefined, callIds: WireCallIds): WireAssistantBlock[] {
   switch (block.type) {
     case "text":
       // The API refuses blank text.
@@ -39,8 +43,11 @@ function wireBlock(block: ContentBlock, replay: ReplayEntry | undefined): WireAs
       const signature = replay?.signature;
       return [{ type: "thinking", thinking: block.text, ...(signature !== undefined && { signature }) }];
     }
-    case "tool-call":
-      return [{ type: "tool_use", id: block.id, name: block.name, input: toolInput(block.arguments) }];
+    case "tool-call": {
+      // A model can call a name that no tool has, and that the API would refuse in every later request.
+      const name = wireToolName(block.name, LONGEST_TOOL_NAME);
+      return [{ type: "tool_use", id: callIds.forCall(block.id), name, input: toolInput(block.arguments) }];
+    }
     default:
       throw new LlmError(`Quorvane Messages does not support ${block.type} in an answer`, "UNSUPPORTED_CONTENT");
   }

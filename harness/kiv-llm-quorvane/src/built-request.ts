@@ -27,7 +27,7 @@ export interface BuiltRequest extends ExtendedRequest {
   readonly files: readonly SentFile[];
 }
 
-/** Reading and uploading images can take a while: `activity` hears of each step that is done. */
+/** Reading and uploading images can take a while: `activity` is called after each step. */
 export async function buildRequest(
   options: CallOptions,
   connection: QuorvaneConnection,

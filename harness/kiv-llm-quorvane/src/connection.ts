@@ -77,6 +77,12 @@ export function resolveConnectionOptions(settings: object, environment: LaunchEn
   });
 }
 
+/** What to tell a user who has named no address. The default one can't be reached, however often it is tried. */
+export function missingAddressAdvice({ baseURL }: ConnectionOptions): string | undefined {
+  if (baseURL !== DEFAULT_BASE_URL) return undefined;
+  return `there is no address of the model API; export ${BASE_URL_VARIABLE}, such as https://models.example.com/v1`;
+}
+
 function checkedBaseURL(text: string): string {
   const url = URL.parse(text);
   if (url === null || !/^https?:$/.test(url.protocol) || url.search !== "" || url.hash !== "") {

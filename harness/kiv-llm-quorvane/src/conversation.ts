@@ -7,6 +7,7 @@ import {
   systemReminder,
   type ToolMessage,
 } from "@quorvane-ai/kiv-llm";
+import { WireCallIds } from "@quorvane-ai/kiv-llm/wire";
 import { assistant, type ReplayDegraded } from "./assistant-blocks.ts";
 import type { WireAssistantBlock, WireMessage, WireToolResult, WireUserBlock } from "./wire-block.ts";
 
@@ -38,12 +39,13 @@ export function conversationOf(
   const system = [options.system ?? "", ...leading.map(textOf)].filter((text) => text.trim() !== "").join("\n\n");
 
   const turns: Turn[] = [];
+  const callIds = new WireCallIds();
   for (const message of messages.slice(leading.length)) {
     if (message.role === "assistant") {
-      const content = assistant(message, model, onReplayDegrade);
+      const content = assistant(message, model, callIds, onReplayDegrade);
       if (content.length > 0) turnOf(turns, "assistant").content.push(...content);
     } else if (message.role === "tool") {
-      turnOf(turns, "user").results.push(toolResult(message, imageBlocks));
+      turnOf(turns, "user").results.push(toolResult(message, callIds, imageBlocks));
     } else {
       const content = message.role === "user" ? plainBlocks(message.content, imageBlocks) : reminders(message.content);
       if (content.length > 0) turnOf(turns, "user").content.push(...content);
@@ -66,10 +68,14 @@ function wireMessage(turn: Turn): WireMessage {
   return turn.role === "assistant" ? turn : { role: "user", content: [...turn.results, ...turn.content] };
 }
 
-function toolResult({ toolCallId, content, isError }: ToolMessage, imageBlocks: ImageBlocks): WireToolResult {
+function toolResult(
+  { toolCallId, content, isError }: ToolMessage,
+  callIds: WireCallIds,
+  imageBlocks: ImageBlocks,
+): WireToolResult {
   return {
     type: "tool_result",
-    tool_use_id: toolCallId,
+    tool_use_id: callIds.forResult(toolCallId),
     content: plainBlocks(content, imageBlocks),
     ...(isError === true && { is_error: true }),
   };
@@ -83,7 +89,7 @@ function plainBlocks(content: readonly ContentBlock[], imageBlocks: ImageBlocks)
   });
 }
 
-/** Instructions on the way. The protocol has no place of their own for them. */
+/** Instructions in the middle of the conversation. The protocol has no place of their own for them. */
 function reminders(content: readonly ContentBlock[]): PlainBlock[] {
   return content.flatMap((block) => {
     if (block.type === "text") return block.text.trim() === "" ? [] : textBlocks(systemReminder(block.text));

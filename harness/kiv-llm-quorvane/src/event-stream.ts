@@ -4,7 +4,7 @@ import { createParser, type EventSourceMessage } from "eventsource-parser";
 
 /**
  * The events of an answer, as many at a time as have arrived. They are read one by one as the caller takes them, so that
- * a malformed one doesn't take along those before it. `activity` hears every sign of life, comments too.
+ * a malformed one doesn't take along those before it. `activity` is called for comments too.
  */
 export async function* parseSse(
   body: ReadableStream<Uint8Array>,

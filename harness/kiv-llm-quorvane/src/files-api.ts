@@ -5,7 +5,7 @@ import { attributionHeaders } from "./app-identity.ts";
 import type { QuorvaneConnection } from "./connection.ts";
 import { parseFileObject, type ParsedFile, responseJson } from "./file-object.ts";
 import { providerRejectedFileId } from "./file-rejection.ts";
-import { providerErrorDetail } from "./error-detail.ts";
+import { providerErrorDetail, readErrorBody, sanitizerFor } from "./error-detail.ts";
 
 export interface FileListPage {
   readonly data: readonly ParsedFile[];
@@ -93,7 +93,7 @@ async function call(
     redirect: "error",
   });
   if (response.ok) return response;
-  const detail = await responseJson(response, operation).then(providerErrorDetail, () => "");
+  const detail = providerErrorDetail(await readErrorBody(response, sanitizerFor(connection.credential)));
   throw new QuorvaneFilesError(operation, response.status, detail);
 }
 

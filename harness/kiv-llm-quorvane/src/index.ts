@@ -4,7 +4,7 @@ export { API_KEY_OWNER, type ApiKeyOptions, ApiKeySettings, resolveAdapterOption
 export { API_VERSION, type Credential, credentialHeaders, DEFAULT_BASE_URL } from "./api-terms.ts";
 export { APP_IDENTITY, attributionHeaders } from "./app-identity.ts";
 export type { CatalogueModel } from "./catalogue.ts";
-export type { ConnectionOptions, QuorvaneConnection } from "./connection.ts";
+export { type ConnectionOptions, missingAddressAdvice, type QuorvaneConnection } from "./connection.ts";
 export { DEFAULT_API_KEY_REF, quorvaneApiKeyConfigured, resolveQuorvaneApiKey } from "./credential.ts";
 export {
   type FieldExtension,

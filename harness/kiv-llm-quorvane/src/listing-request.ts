@@ -42,7 +42,9 @@ async function fetchText(
       redirect: "error",
       signal,
     });
-    return { status: response.status, text: await response.text() };
+    if (response.ok) return { status: response.status, text: await response.text() };
+    await response.body?.cancel();
+    return { status: response.status, text: "" };
   } catch (cause) {
     if (!signal.aborted) throw new LlmError(`could not reach ${url}`, "TRANSPORT", { cause });
     const timeout = timeoutOf(signal, LISTING_TIMEOUT);

@@ -3,6 +3,7 @@ import { answerChunks } from "./answer-chunks.ts";
 import { type BuiltRequest, buildRequest, type CallServices } from "./built-request.ts";
 import { FILE_EXPIRY } from "./api-terms.ts";
 import type { QuorvaneConnection } from "./connection.ts";
+import { sanitizerFor } from "./error-detail.ts";
 import {
   detailNamesFileId,
   normalizedImageDiagnostic,
@@ -25,7 +26,7 @@ export async function* messagesCall(
 ): AsyncGenerator<Iterable<StreamChunk>, void, undefined> {
   const body = await accepted(options, connection, services, signal, activity);
   activity();
-  yield* answerChunks(body, options.model, activity);
+  yield* answerChunks(body, options.model, sanitizerFor(connection.credential), activity);
 }
 
 /**

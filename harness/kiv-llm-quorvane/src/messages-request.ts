@@ -1,6 +1,7 @@
 import { API_VERSION, credentialHeaders } from "./api-terms.ts";
 import { attributionHeaders } from "./app-identity.ts";
 import type { QuorvaneConnection } from "./connection.ts";
+import { sanitizerFor } from "./error-detail.ts";
 import { malformed } from "./event-stream.ts";
 import { refusalOf } from "./provider-error.ts";
 
@@ -24,7 +25,7 @@ export async function sendMessages(
     redirect: "error",
     signal,
   });
-  if (!response.ok) throw await refusalOf(response);
+  if (!response.ok) throw await refusalOf(response, sanitizerFor(connection.credential));
   if (response.body === null) throw malformed("Quorvane Messages answered without a body");
   return response.body;
 }

@@ -1,6 +1,7 @@
 import { isQuotaExceededError, LlmError, type LlmErrorOptions } from "@quorvane-ai/kiv-llm";
+import type { ErrorSanitizer } from "@quorvane-ai/kiv-llm/wire";
 import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
-import { errorOf, providerErrorDetail, providerErrorMessage } from "./error-detail.ts";
+import { errorOf, providerErrorDetail, providerErrorMessage, readErrorBody } from "./error-detail.ts";
 import { jsonText } from "./json-text.ts";
 
 const CODES_BY_TYPE: Readonly<Record<string, string>> = {
@@ -12,8 +13,8 @@ const CODES_BY_TYPE: Readonly<Record<string, string>> = {
 };
 
 /** The error that ends an answer which has begun. */
-export function streamedError(event: JsonObject): LlmError {
-  const detail = providerErrorDetail(event);
+export function streamedError(event: JsonObject, sanitizer: ErrorSanitizer): LlmError {
+  const detail = sanitizer.sanitize(providerErrorDetail(event));
   const code = CODES_BY_TYPE[jsonText(errorOf(event).type)] ?? "INVALID_REQUEST";
   return new LlmError(`Quorvane ended the answer with an error: ${detail || "no detail"}`, refine(code, detail));
 }
@@ -34,23 +35,13 @@ export class ProviderRefusal extends LlmError {
   }
 }
 
-export async function refusalOf(response: Response): Promise<ProviderRefusal> {
+export async function refusalOf(response: Response, sanitizer: ErrorSanitizer): Promise<ProviderRefusal> {
   const retryAfter = retryAfterMs(response.headers.get("retry-after"), Date.now());
-  const requestId = response.headers.get("request-id");
-  return new ProviderRefusal(response.status, await errorBody(response), {
+  const requestId = sanitizer.sanitize(response.headers.get("request-id") ?? "");
+  return new ProviderRefusal(response.status, await readErrorBody(response, sanitizer), {
     ...(retryAfter !== undefined && { providerRetryAfterMs: retryAfter }),
     ...(requestId && { requestId }),
   });
-}
-
-async function errorBody(response: Response): Promise<JsonValue | undefined> {
-  const text = await response.text();
-  try {
-    return JSON.parse(text) as JsonValue;
-  } catch {
-    // A gateway in between answers with a page of its own. The status says enough.
-    return undefined;
-  }
 }
 
 function codeOf(status: number): string {

@@ -5,7 +5,7 @@ import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 export interface RequestExtension {
   /** Further members of the request. */
   readonly fields: Readonly<Record<string, unknown>>;
-  /** Told once the provider has accepted the request. */
+  /** Called once the provider has accepted the request. */
   accept?(): Promise<void> | void;
 }
 
@@ -18,7 +18,7 @@ export interface ExtendedRequest {
   accept(): Promise<void>;
 }
 
-/** `onOmitted` hears of fields that can't be sent, `onUnaccepted` of an acknowledgement that failed. */
+/** `onOmitted` is called for fields that can't be sent, `onUnaccepted` for an acknowledgement that failed. */
 export async function prepareRequestExtensions(
   body: JsonObject,
   options: CallOptions,

@@ -1,5 +1,6 @@
 import { ToolCallId } from "@quorvane-ai/kiv-brand";
 import { type ContentBlock, LlmError, type StreamChunk } from "@quorvane-ai/kiv-llm";
+import type { WireCallIds } from "@quorvane-ai/kiv-llm/wire";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 import { malformed, record, text } from "./event-stream.ts";
 import { jsonText } from "./json-text.ts";
@@ -20,15 +21,15 @@ export interface StreamBlock {
   json: string;
 }
 
-export function startBlock(event: JsonObject, index: number): StreamBlock {
+export function startBlock(event: JsonObject, index: number, callIds: WireCallIds): StreamBlock {
   const block = record(event.content_block, "content_block");
-  const content = draftOf(block);
+  const content = draftOf(block, callIds);
   const signature = content.type === "reasoning" ? block.signature : undefined;
   const replay = { type: content.type, ...(signature !== undefined && { signature: text(signature, "signature") }) };
   return { index, content, replay, closed: false, json: "" };
 }
 
-function draftOf(block: JsonObject): Draft {
+function draftOf(block: JsonObject, callIds: WireCallIds): Draft {
   const type = text(block.type, "content_block.type");
   if (type === "text") return { type, text: text(block.text, "text") };
   if (type === "thinking") return { type: "reasoning", text: text(block.thinking, "thinking") };
@@ -38,10 +39,11 @@ function draftOf(block: JsonObject): Draft {
   const id = text(block.id, "id");
   const name = text(block.name, "name");
   if (id === "" || name === "") throw malformed("Quorvane Messages SSE: empty tool identity");
-  return { type: "tool-call", id: ToolCallId(id), name, arguments: JSON.stringify(record(block.input, "input")) };
+  const input = JSON.stringify(record(block.input, "input"));
+  return { type: "tool-call", id: ToolCallId(callIds.forCall(id)), name, arguments: input };
 }
 
-/** What consumers hear when the block begins: its kind, and what it brings along. */
+/** The chunks that open a block: its kind, and its initial content. */
 export function* openingChunks({ index, content }: StreamBlock): Generator<StreamChunk, void, undefined> {
   yield { type: "block-start", index, blockType: content.type };
   if (content.type === "tool-call") {

@@ -124,6 +124,40 @@ test("a refusal tells when to come back, and keeps the provider's words", async 
   });
 });
 
+test("a provider's error is kept short, without the key and without control characters", async (t) => {
+  const { root, server, connection } = await connectLlm(t);
+  const message = `bad key ${server.apiKey} \u001b[2J\u009b`;
+  const long = message + " and so on".repeat(10_000);
+  const answers: ServerAnswer[] = [
+    { status: 401, message },
+    { status: 400, message: long },
+    { raw: `data: ${JSON.stringify({ type: "error", error: { message: long } })}\n\n` },
+    { stopReason: "refusal", stopDetails: { explanation: long } },
+  ];
+  const assertSanitized = (text: string): true => {
+    assert.match(text.slice(0, 4000), /^\P{Cc}*bad key \[redacted\]\P{Cc}{0,2000}$/u);
+    return true;
+  };
+  for (const answer of answers) {
+    server.answers.push(answer);
+    const { reason } = await finishOf(root.llm.stream({ ...route, messages: [says("Hi")] }));
+    assertSanitized("failure" in reason ? reason.failure.message : "");
+  }
+
+  // This body never ends: whoever reads it whole waits until the time is up.
+  await using endless = createServer((_, response) => {
+    response.writeHead(400).write(`{"error":{"message":${JSON.stringify(long)}`);
+  }).listen(0, "127.0.0.1");
+  await once(endless, "listening");
+  const baseURL = `http://127.0.0.1:${(endless.address() as AddressInfo).port}`;
+  const signal = AbortSignal.timeout(20_000);
+  await assert.rejects(uploadFile({ ...connection, baseURL }, new File(["x"], "x.png"), signal), (error: Error) =>
+    assertSanitized(error.message),
+  );
+  await assert.rejects(requestModelListing(`${baseURL}/models`, {}, signal), { code: "HTTP_400" });
+  endless.closeAllConnections();
+});
+
 test("what came before a malformed event is kept", async (t) => {
   const words = 'data: {"type":"content_block_start","index":0,"content_block":{"type":"text","text":"so far"}}\n\n';
   const { root } = await connectLlm(t, { answers: [{ raw: `${words}data: oops\n\n` }] });

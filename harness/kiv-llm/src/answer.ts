@@ -23,7 +23,7 @@ export async function* answerOf(
     failure = error;
   } finally {
     const closed = close(chunks);
-    // An adapter that doesn't heed the signal would hold the caller up.
+    // An adapter that ignores the signal would hold the caller up.
     if (signal?.aborted !== true) await closed;
   }
   yield { type: "finish", reason: reasonOf(failure, signal) };

@@ -6,7 +6,7 @@ export interface ImageBudget {
   readonly maxImages?: number;
   readonly maxBytes?: number;
   /**
-   * Images leave in steps of so many images or bytes. So the start of the request, which providers cache, changes
+   * Images are offloaded in steps of so many images or bytes. So the start of the request, which providers cache, changes
    * rarely.
    */
   readonly countQuantum?: number;

@@ -9,6 +9,8 @@ const TOO_LARGE_FOR_CONTEXT =
 /** "exceeds the context window of this model", "exceed context limit". */
 const EXCEEDS_MODEL_CONTEXT =
   /\bexceed(?:s|ed|ing)?\s+(?:(?:this|the|its|your)\s+)?(?:model(?:'s)?\s+)?(?:available\s+|maximum\s+)?context\s+(?:length|window|size|limit)\b/i;
+/** "The input token count (1200000) exceeds the maximum number of tokens allowed". */
+const INPUT_TOKEN_COUNT = /\binput\s+token\s+count\s+(?:\([\d,]+\)\s+)?exceeds\s+the\s+maximum\b/i;
 
 const CONTEXT_OVERFLOWS = [
   MAXIMUM_CONTEXT,
@@ -16,13 +18,14 @@ const CONTEXT_OVERFLOWS = [
   STRUCTURED_CONTEXT_OVERFLOW,
   TOO_LARGE_FOR_CONTEXT,
   EXCEEDS_MODEL_CONTEXT,
+  INPUT_TOKEN_COUNT,
 ];
 
 const EXHAUSTED_QUOTAS = [
   /(?<![a-z0-9])insufficient[\s_-]+(?:quota|balance|credits?)(?![a-z0-9])/i,
   /(?<![a-z0-9])(?:quota(?:[\s_-]+limit)?|usage[\s_-]+limit)[\s_-]+(?:exceeded|exhausted|reached)(?![a-z0-9])/i,
   /(?<![a-z0-9])exceed(?:ed|s)?[\s_-]+(?:(?:your|the)[\s_-]+)?(?:current[\s_-]+)?quota(?![a-z0-9])/i,
-  /(?<![a-z0-9])(?:balance|credits?)[\s_-]+(?:exhausted|depleted)(?![a-z0-9])/i,
+  /(?<![a-z0-9])(?:balance|credits?)[\s_-]+(?:exhausted|depleted|(?:is[\s_-]+)?too[\s_-]+low)(?![a-z0-9])/i,
   /(?<![a-z0-9])out[\s_-]+of[\s_-]+(?:credits?|budget)(?![a-z0-9])/i,
 ];
 

@@ -30,14 +30,14 @@ export function toolDeclarations(history: ToolHistory): Map<string, ToolDeclarat
 }
 
 /**
- * The history as a model can be told that only learns of new tools: what happened up to the last removal becomes the
+ * The history for a model that supports only tool additions: what happened up to the last removal becomes the
  * start. `messages` holds the content of the messages that the updates name.
  */
 export function rebaseAdditionOnlyHistory(history: ToolHistory, messages: Contents): ToolHistory {
   return rebase(history, messages, false);
 }
 
-/** The call as the model can be told of its tools: changes that it can't follow become part of the declarations. */
+/** The call, adapted to the model: tool changes that it doesn't support become part of the declarations. */
 export function projectToolChanges(options: CallOptions, toolUpdate: ModelInfo["toolUpdate"]): CallOptions {
   if (toolUpdate === "in-history") return options;
   const hasDeferred = options.tools?.some((tool) => tool.deferLoading === true) === true;

@@ -83,6 +83,7 @@ test("a provider's words tell an overflowing context and an empty account from o
     "too many tokens for the model's context window",
     "Your input exceeds the context window of this model",
     "input length and max_tokens exceed context limit: 190000 + 21000 > 200000",
+    "The input token count (1200000) exceeds the maximum number of tokens allowed",
   ];
   const emptyAccounts = [
     "insufficient_quota",
@@ -91,12 +92,14 @@ test("a provider's words tell an overflowing context and an empty account from o
     "usage limit reached",
     "credits depleted",
     "you are out of credits",
+    "Your credit balance is too low",
   ];
   const others = [
     "rate limit exceeded",
     "the context is missing",
     "the request body is too large",
     "invalid quota name",
+    "max_tokens (90000) exceeds the maximum number of tokens allowed",
   ];
   for (const text of [...overflows, ...emptyAccounts, ...others]) {
     assert.equal(isContextWindowExceededError(text), overflows.includes(text), text);

@@ -17,7 +17,7 @@ export class JsonlBackendTracker {
   private stops: (() => Promise<void>)[] = [];
 
   constructor(ctx: Context, name: string) {
-    // Writers may outlive the plugin that made them, and have to hear of events for as long as they are there.
+    // Writers may outlive the plugin that made them, and need the session events until they close.
     this.root = ctx.root;
     this.name = name;
   }

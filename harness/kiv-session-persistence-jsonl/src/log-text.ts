@@ -1,9 +1,8 @@
 import { isUtf8 } from "node:buffer";
-import { zstdCompressSync } from "node:zlib";
 import type { SessionEvent, SessionHeader } from "@quorvane-ai/kiv-session";
 import { sessionFormatCatalog } from "@quorvane-ai/kiv-session-format-catalog";
 import type { Compression } from "./generation-name.ts";
-import { decompressFrame, zstdFrameEnd } from "./zstd-frames.ts";
+import { compressFrame, decompressFrame, zstdFrameEnds } from "./zstd-frames.ts";
 
 const LINE_FEED = 10;
 
@@ -30,7 +29,7 @@ export function encodeEvents(events: readonly SessionEvent[], compression: Compr
 
 function encodeText(text: string, compression: Compression): Buffer {
   const bytes = Buffer.from(text);
-  return compression === "none" ? bytes : zstdCompressSync(bytes);
+  return compression === "none" ? bytes : compressFrame(bytes);
 }
 
 /** The whole lines at the start of a log. What follows them was left by a write that never ended. */
@@ -46,8 +45,7 @@ export function linesOfLog(bytes: Buffer, compression: Compression): LogLines {
     const end = bytes.lastIndexOf(LINE_FEED) + 1;
     return { end, lines: linesIn(bytes.subarray(0, end)) };
   }
-  const ends: number[] = [];
-  for (let end = zstdFrameEnd(bytes, 0); end !== undefined; end = zstdFrameEnd(bytes, end)) ends.push(end);
+  const ends = zstdFrameEnds(bytes);
   return { end: ends.at(-1) ?? 0, lines: linesInFrames(bytes, ends) };
 }
 

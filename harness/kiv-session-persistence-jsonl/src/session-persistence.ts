@@ -88,7 +88,7 @@ export class JsonlSessionPersistence extends Service implements SessionPersisten
   ): Promise<SessionReadHandle | SessionWriteHandle> {
     if (access === "write" && this.tracker.has(id)) throw new SessionAlreadyOwnedError(id);
     const found = await this.find(id, signal);
-    if (found === undefined) throw new SessionPersistenceNotFoundError(id);
+    if (found === undefined) throw new SessionPersistenceNotFoundError(id, this.tree.root);
     if (access === "write") {
       const { log, owned } = await takeOverLog(this.tree, this.reader, id, found.sourcePath, signal);
       return this.writeHandle(log.header, log.inheritedEventCount, log.events.length, owned);

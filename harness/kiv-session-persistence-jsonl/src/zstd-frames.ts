@@ -1,7 +1,8 @@
-import { zstdDecompressSync } from "node:zlib";
+import { constants, zstdCompressSync, zstdDecompressSync } from "node:zlib";
 
 const MAGIC = 0xfd2fb528;
 const MAGIC_LENGTH = 4;
+const MAGIC_BYTES = Buffer.from([0x28, 0xb5, 0x2f, 0xfd]);
 const BLOCK_HEADER_LENGTH = 3;
 const CHECKSUM_LENGTH = 4;
 const DICTIONARY_ID_LENGTHS = [0, 1, 2, 4] as const;
@@ -36,6 +37,34 @@ export function zstdFrameEnd(bytes: Buffer, start: number): number | undefined {
   }
   const end = at + ((descriptor & 0b100) !== 0 ? CHECKSUM_LENGTH : 0);
   return end <= bytes.length ? end : undefined;
+}
+
+/** The ends of all whole frames. Only a torn last frame may follow them. */
+export function zstdFrameEnds(bytes: Buffer): number[] {
+  const ends: number[] = [];
+  for (let end = zstdFrameEnd(bytes, 0); end !== undefined; end = zstdFrameEnd(bytes, end)) ends.push(end);
+  // A damaged length makes a frame look torn. Cutting it off would take all later frames along.
+  const torn = ends.at(-1) ?? 0;
+  for (let at = bytes.indexOf(MAGIC_BYTES, torn + 1); at !== -1; at = bytes.indexOf(MAGIC_BYTES, at + 1)) {
+    if (isIntactFrame(bytes, at))
+      throw new Error(`the frame at byte ${torn} is damaged; an intact one follows at ${at}`);
+  }
+  return ends;
+}
+
+function isIntactFrame(bytes: Buffer, start: number): boolean {
+  try {
+    const end = zstdFrameEnd(bytes, start);
+    return end !== undefined && decompressFrame(bytes, start, end).length > 0;
+  } catch {
+    // Compressed data can hold the magic number by chance.
+    return false;
+  }
+}
+
+/** One frame, with a checksum: without one, a flipped bit can decompress to another text. */
+export function compressFrame(text: Buffer): Buffer {
+  return zstdCompressSync(text, { params: { [constants.ZSTD_c_checksumFlag]: 1 } });
 }
 
 /** The text of one whole frame. */

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { appendFile, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
+import { zstdCompressSync } from "node:zlib";
 import {
   SessionAlreadyExistsError,
   SessionAlreadyOwnedError,
@@ -13,6 +14,8 @@ import {
   SessionPersistenceNotFoundError,
 } from "@quorvane-ai/kiv-session";
 import type { JsonlSessionPersistence } from "@quorvane-ai/kiv-session-persistence-jsonl";
+import { encodeEvents, encodeMaterialization } from "../src/log-text.ts";
+import { decodeLog } from "../src/stored-log.ts";
 import { headerOf, logFileOf, startHarness, storedTurns, turns } from "./store.ts";
 
 const id = SessionId("s");
@@ -76,6 +79,30 @@ for (const compression of ["none", "zstd"] as const) {
     assert.deepEqual((await readFile(path)).subarray(0, whole.length), whole);
   });
 }
+
+test("a flipped bit in a compressed log is an error or harmless, and frames without a checksum are read", () => {
+  const start = encodeMaterialization(headerOf("s"), 0, turns(1), "zstd");
+  const damageable = Buffer.concat([start, encodeEvents(turns(2, 1), "zstd")]);
+  const log = Buffer.concat([damageable, zstdCompressSync(encodeEvents(turns(1, 3), "none"))]);
+  const sound = decodeLog(log, id, "log", "zstd");
+  assert.deepEqual(sound.events, turns(4));
+  const readOrRefused = (bytes: Buffer): unknown => {
+    try {
+      return decodeLog(bytes, id, "log", "zstd");
+    } catch (error) {
+      assert.ok(error instanceof SessionPersistenceCorruptionError);
+      return sound;
+    }
+  };
+  for (let bit = 0; bit < damageable.length * 8; bit += 1) {
+    const damaged = Buffer.from(log);
+    damaged.writeUInt8(log.readUInt8(bit >> 3) ^ (1 << (bit & 7)), bit >> 3);
+    assert.deepEqual(readOrRefused(damaged), sound, `bit ${bit}`);
+  }
+  for (let length = start.length; length < damageable.length; length += 1) {
+    assert.deepEqual(decodeLog(log.subarray(0, length), id, "log", "zstd").events, turns(1), `torn at ${length}`);
+  }
+});
 
 test("a log that somebody else has changed takes nothing more, and loses nothing", async () => {
   await using harness = await startHarness();

@@ -11,7 +11,7 @@ export interface ProjectionHandle<State> {
 export type ProjectionRegistration<State> = (() => Promise<void>) &
   Pick<Promise<ProjectionHandle<State>>, "then" | "catch" | "finally">;
 
-/** A failure that nobody waits for is logged, unless the owner is on its way out. */
+/** A failure that nobody waits for is logged, unless the owner is being disposed. */
 export function projectionRegistration<State>(
   owner: Context,
   release: () => Promise<void>,

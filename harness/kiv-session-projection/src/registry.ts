@@ -69,7 +69,7 @@ export class SessionProjectionRegistry extends Service {
     return deriveSummaryKeys(this.visible());
   }
 
-  /** Tells of changed views, for as long as the calling plugin lives. */
+  /** Subscribes to changed views, for as long as the calling plugin lives. */
   onEventChanged(listener: ProjectionListener): () => Promise<void> {
     return this.ctx.effect(() => this.listeners.push(listener), "sessionProjections.onEventChanged()");
   }
@@ -170,7 +170,7 @@ export class SessionProjectionRegistry extends Service {
     );
   }
 
-  /** Tells the listeners what an event changed. No projection and no listener keeps the others from being heard. */
+  /** Notifies the listeners of what an event changed. A projection or listener that fails doesn't stop the others. */
   private drive(session: Session, seq: SessionSeq): void {
     if (this.listeners.length === 0) return;
     const changes: [key: string, view: unknown][] = [];

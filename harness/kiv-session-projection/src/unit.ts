@@ -10,7 +10,7 @@ export class ProjectionUnit {
   refs = 0;
   private readonly cells = new WeakMap<Session, Cell>();
   /**
-   * How far listeners have been told. A read goes to the end of the log at once, while the events of a batch are told one
+   * How far listeners have been notified. A read goes to the end of the log at once, while the events of a batch are told one
    * by one: so these aren't the cells that are read.
    */
   private readonly toldCells = new WeakMap<Session, Cell>();
@@ -56,7 +56,7 @@ export class ProjectionUnit {
   }
 }
 
-/** A view that fails was reported with the event that made it. It mustn't keep the next change from being told. */
+/** A view that fails was reported with the event that made it. It mustn't keep the next change from being announced. */
 function soundViewOf(cell: Cell): unknown {
   try {
     return viewOf(cell);

@@ -17,8 +17,12 @@ abstract class SessionPersistenceError extends HarnessError {
 }
 
 export class SessionPersistenceNotFoundError extends SessionPersistenceError {
-  constructor(sessionId: SessionId) {
+  /** Where the store keeps its sessions, if it can say so. */
+  readonly searchedIn: string | undefined;
+
+  constructor(sessionId: SessionId, searchedIn?: string) {
     super(sessionId, `session "${sessionId}" not found`, "SESSION_NOT_FOUND");
+    this.searchedIn = searchedIn;
   }
 }
 

@@ -14,15 +14,16 @@ export class Publication {
   private carrier: ScopeCarrier | undefined;
   private appending = false;
   private detachRequested = false;
+  private readonly deferred: (() => void)[] = [];
   private readonly id: SessionId;
   private readonly ctx: Context;
-  private readonly leave: (session: Session) => void;
+  private readonly remove: (session: Session) => void;
 
-  /** `leave` takes the session out of the store. */
-  constructor(id: SessionId, ctx: Context, leave: (session: Session) => void) {
+  /** `remove` takes the session out of the store. */
+  constructor(id: SessionId, ctx: Context, remove: (session: Session) => void) {
     this.id = id;
     this.ctx = ctx;
-    this.leave = leave;
+    this.remove = remove;
   }
 
   /** Throws unless the session can still be published. */
@@ -39,7 +40,7 @@ export class Publication {
     if (this.appending) throw new Error("session append cannot reenter while another append is being published");
   }
 
-  /** Lets `apply` put the events into the log and tells the listeners. Those are fixed before the log changes. */
+  /** Lets `apply` put the events into the log and calls the listeners. Those are fixed before the log changes. */
   commit(session: Session, events: readonly SessionEvent[], apply: () => void): void {
     this.appending = true;
     try {
@@ -50,11 +51,17 @@ export class Publication {
       }
     } finally {
       this.appending = false;
+      this.runDeferred();
       if (this.detachRequested) this.detach(session);
     }
   }
 
-  /** Tells everybody of the session. If a listener fails, the session is withdrawn and the failure goes on. */
+  whenAppendable(action: () => void): void {
+    if (this.appending) this.deferred.push(action);
+    else action();
+  }
+
+  /** Dispatches "session/created". If a listener fails, the session is withdrawn and the failure is rethrown. */
   async announce(session: Session, carrier: ScopeCarrier): Promise<void> {
     this.carrier = carrier;
     this.standing = "announcing";
@@ -74,7 +81,7 @@ export class Publication {
     return answers.some((answer) => answer !== false);
   }
 
-  /** Ends the session's life in the store: at once, or when what is being told has been told. */
+  /** Removes the session from the store: at once, or after the dispatch that is under way. */
   detach(session: Session): void {
     if (this.standing === "detached") return;
     if (this.standing === "announcing" || this.appending) {
@@ -83,8 +90,14 @@ export class Publication {
     }
     const wasPublished = this.standing === "complete";
     this.standing = "detached";
-    this.leave(session);
+    this.remove(session);
     if (wasPublished) this.emitDisposed(session);
+  }
+
+  /** As with listeners, a failure doesn't reach the caller of `append`: its events are committed. */
+  private runDeferred(): void {
+    if (this.deferred.length === 0) return;
+    invokeContainedSessionObservers(this.ctx, this.id, "session/event", this.deferred.splice(0));
   }
 
   private emitDisposed(session: Session): void {

@@ -85,7 +85,7 @@ export class SessionStore extends Service {
     await publication.announce(session, scopeTarget(this.ctx, scope ?? session));
   }
 
-  /** Ends the session's life here; it takes no more events. While something is being told of it, that comes first. */
+  /** Removes the session; it takes no more events. A dispatch that is under way ends first. */
   detach(session: Session): void {
     this.publications.get(session)?.detach(session);
   }

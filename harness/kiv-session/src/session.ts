@@ -106,6 +106,15 @@ export class Session {
     return this.commit(() => [eventContent(typeOrBatch, data, options)])[0];
   }
 
+  /**
+   * Runs an action that appends: at once, or, from a listener of "session/event", right after the listeners and before
+   * the `append` that called them returns.
+   */
+  whenAppendable(action: () => void): void {
+    if (this.publication === undefined) action();
+    else this.publication.whenAppendable(action);
+  }
+
   /** Plugins call `appendPluginRecord`. */
   appendPluginRecord(type: string, data: unknown): SessionSeq {
     const [event] = this.commit(() => [pluginRecordContent(type, data)]);

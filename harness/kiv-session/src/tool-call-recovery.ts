@@ -23,8 +23,8 @@ const OUTCOME_UNKNOWN: ToolFailure = {
 /** Follows the tool calls of a turn, to answer those that were left without a result. */
 export class ToolCallRecovery {
   private readonly cause: OpenTurnCause;
-  /** The unanswered calls in the order of their request, and whether each was started. */
-  private readonly unanswered = new Map<ToolCallId, boolean>();
+  /** In the order of their request. A list, because a model may give several calls one id. */
+  private unanswered: { readonly id: ToolCallId; wasStarted: boolean }[] = [];
 
   constructor(cause: OpenTurnCause) {
     this.cause = cause;
@@ -33,25 +33,29 @@ export class ToolCallRecovery {
   observe(event: SessionEvent): void {
     switch (event.type) {
       case "turn/start":
-        this.unanswered.clear();
+        this.unanswered = [];
         return;
       case "assistant/message":
         for (const block of event.data.message.content) {
-          if (block.type === "tool-call") this.unanswered.set(block.id, false);
+          if (block.type === "tool-call") this.unanswered.push({ id: block.id, wasStarted: false });
         }
         return;
-      case "tool/call":
-        if (this.unanswered.has(event.data.callId)) this.unanswered.set(event.data.callId, true);
+      case "tool/call": {
+        const call = this.unanswered.find(({ id, wasStarted }) => id === event.data.callId && !wasStarted);
+        if (call !== undefined) call.wasStarted = true;
         return;
-      case "tool/result":
-        this.unanswered.delete(event.data.message.toolCallId);
+      }
+      case "tool/result": {
+        const place = this.unanswered.findIndex(({ id }) => id === event.data.message.toolCallId);
+        if (place >= 0) this.unanswered.splice(place, 1);
+      }
     }
   }
 
   /** One result for each unanswered call. The first one takes `firstSeq`. */
   results(firstSeq: number, time: number): SessionEventOf<"tool/result">[] {
-    return [...this.unanswered].map(([callId, wasStarted], place) =>
-      missingToolResult(callId, wasStarted, this.cause, (firstSeq + place) as SessionSeq, time),
+    return this.unanswered.map(({ id, wasStarted }, place) =>
+      missingToolResult(id, wasStarted, this.cause, (firstSeq + place) as SessionSeq, time),
     );
   }
 }

@@ -1,4 +1,4 @@
-import { getKivRuntimeVersion } from "@quorvane-ai/kiv-app-boot";
+import { ENVIRONMENT_HELP, getKivRuntimeVersion } from "@quorvane-ai/kiv-app-boot";
 import { Command } from "commander";
 import { type BootMode, type BootOptions, resolveBoot } from "./boot-mode.ts";
 
@@ -21,6 +21,7 @@ export function readCommandLine(args: readonly string[]): BootMode {
     .option("--dump-default-config", "print the rows of the profile's bundles alone")
     .option("--dump-config-schema", "print the JSON Schema of the profile's rows")
     .version(getKivRuntimeVersion())
+    .addHelpText("after", ENVIRONMENT_HELP)
     .passThroughOptions()
     .showHelpAfterError('"kiv --help" shows the usage')
     .parse(args, { from: "user" });

@@ -1,4 +1,4 @@
-#!/usr/bin/env node
+#!/usr/bin/env -S node --disable-sigusr1
 // The file `kiv` has it loaded before. Without that, the cache is still there for what is loaded from here on.
 import "./thread-start.js";
 

@@ -1,5 +1,5 @@
 import { BIN_NAME, loadLayeredEnv } from "@quorvane-ai/kiv-app-boot";
-import { bootFailureText } from "./boot-failure.ts";
+import { bootFailureText, withPromptHint } from "./boot-failure.ts";
 import { DEFAULT_PROFILE, readCommandLine } from "./command-line.ts";
 import { guardOutput } from "./output-guard.ts";
 import { composeProfile } from "./profile-composition.ts";
@@ -21,7 +21,9 @@ async function boot(args: readonly string[]): Promise<void> {
   const profile = mode.profile ?? DEFAULT_PROFILE;
   const launchEnvironment = loadLayeredEnv(BIN_NAME);
   if (mode.mode === "profile") {
-    const composition = await composeProfile(profile, mode.patches, mode.fromDefaultProfile);
+    const composition = await composeProfile(profile, mode.patches, mode.fromDefaultProfile).catch((error: unknown) => {
+      throw withPromptHint(error, mode);
+    });
     const { runProfile } = await import("./run-profile.ts");
     return runProfile(composition, mode.args, launchEnvironment);
   }

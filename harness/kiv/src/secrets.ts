@@ -16,7 +16,7 @@ const SECRET_NAME = /(?:KEY|TOKEN|SECRET|PASSWORD|PASSPHRASE|CREDENTIALS?)$/i;
 /** Shorter texts are everywhere: replacing them would hide the message, and protect nothing. */
 const SHORTEST = 4;
 
-/** The secrets of a running harness that can be told at once: configured ones, and those it was launched with. */
+/** The secrets of a running harness that are known without waiting: configured ones, and those it was launched with. */
 export function knownSecrets(root: Context): string[] {
   const configured = (root.get("loader")?.entries() ?? []).flatMap(configuredSecrets);
   const launched = launchEnvironmentOf(root).layers.flatMap(({ values }) =>

@@ -10,7 +10,7 @@ import { settleInTime } from "./settle-in-time.ts";
 import type { StartupLog } from "./startup-log.ts";
 import { reportStartupFailure } from "./startup-report.ts";
 
-/** A plugin that can't be stopped must not keep the reason for the failure from being told. */
+/** A plugin that can't be stopped must not keep the reason for the failure from being reported. */
 const STOP_TIMEOUT_MS = 5_000;
 
 /** Notes what explains a failed start while it is still mounted, stops it, and reports. */

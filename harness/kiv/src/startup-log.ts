@@ -7,11 +7,11 @@ export interface StartupLog {
   readonly logger: Logger;
   /** What was logged so far. */
   lines(): string[];
-  /** Passes everything on, from now on at once. Lines about something that has been told already are left out. */
+  /** Passes everything on, from now on at once. Lines about something that has been reported already are left out. */
   release(isTold?: (value: unknown) => boolean): void;
 }
 
-/** Holds log lines back until it is known how the start went: a failed one is told in one piece, with them in the report. */
+/** Holds log lines back until it is known how the start went: a failed one is reported in one piece, with them in the report. */
 export function createStartupLog(target: Logger): StartupLog {
   const held: { level: keyof Logger; message: unknown; values: unknown[] }[] = [];
   let isReleased = false;

@@ -247,6 +247,26 @@ test("a profile's schema describes its plugins, and comes also when a bundle is 
   );
 });
 
+const withoutLandlock = process.platform !== "linux" && "Landlock is a part of Linux";
+
+test("a confined command's SIGUSR1 opens no debugger", { skip: withoutLandlock }, async (t) => {
+  const machine = await Machine.create(t, FRONT_ROW, {
+    "front.mjs": `import { LocalSandboxProvider } from "@quorvane-ai/kiv-sandbox-local";
+      import { spawnSync } from "node:child_process";
+      import { readFileSync } from "node:fs";
+      export async function apply(ctx) {
+        const sandbox = new LocalSandboxProvider(ctx, LocalSandboxProvider.Config({}), { chain: ["landlock"] });
+        const policy = { mode: "read-only", workspaceRoot: process.cwd() };
+        const { argv } = await sandbox.confine(["sh", "-c", "kill -USR1 " + process.pid], policy);
+        const { status } = spawnSync(argv[0], argv.slice(1));
+        process.stdout.write(status + " " + /^ShdPnd:\\s0*(.+)/m.exec(readFileSync("/proc/self/status", "utf8"))[1]);
+        ctx.effect(() => ctx.get("appReady").onReady(() => ctx.get("appExit")(0)));
+      }`,
+  });
+  // The signal (bit 0x200) has arrived and stays pending: no handler ever gets it.
+  assert.deepEqual(await machine.start(["small"]).ending, { status: 0, stdout: "0 200", stderr: "" });
+});
+
 test("two first starts in one home make one profile", async (t) => {
   const machine = await Machine.create(t, "", {});
   const dump = ["--from-default-profile", "headless", "--dump-default-config", "fresh"];

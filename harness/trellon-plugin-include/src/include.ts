@@ -1,3 +1,4 @@
+import { realpath } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { fileURLToPath, pathToFileURL } from "node:url";
@@ -36,6 +37,8 @@ export class Include extends EntryTree {
   static readonly inject = ["loader"];
 
   readonly filename: string;
+  /** With symbolic links resolved. Known once the file has been read. */
+  private realFilename: string | undefined;
   private config: IncludeConfig;
   private patches: EntryPatch[];
   /** The file's rows with the patches. */
@@ -67,6 +70,8 @@ export class Include extends EntryTree {
 
   async *[Service.init](): AsyncGenerator<() => Promise<void>, void> {
     await this.open();
+    this.realFilename = await realpath(this.filename);
+    this.assertNotCircular();
     yield () => this.stop();
     yield watchFile(
       this.filename,
@@ -111,6 +116,15 @@ export class Include extends EntryTree {
         if (!(failure instanceof StaleWriteError)) throw failure;
       });
       await file.read(taken);
+    }
+  }
+
+  private assertNotCircular(): void {
+    const chain = [this.filename];
+    for (let tree = this.owner?.parent.tree; tree !== undefined; tree = tree.owner?.parent.tree) {
+      if (!(tree instanceof Include)) continue;
+      chain.unshift(tree.filename);
+      if (tree.realFilename === this.realFilename) throw new Error(`circular include: ${chain.join(" -> ")}`);
     }
   }
 

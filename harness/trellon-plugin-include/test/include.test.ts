@@ -187,6 +187,17 @@ test("a file that can't be used fails the include with the reason", async (t) =>
   );
 });
 
+test("files that include each other are refused, also through a symbolic link", { timeout: 20_000 }, async (t) => {
+  const including = (path: string): string => `- { id: next, name: trellon:include, config: { path: ${path} } }\n`;
+  const h = await host(t, including("other.yml"));
+  await fs.writeFile(join(h.directory, "other.yml"), including("here/list.yml"));
+  await fs.symlink(".", join(h.directory, "here"));
+  await mount(h);
+  await assert.rejects(async () => entry(h.loader, "include:next:next").fiber, {
+    message: /^circular include: \S+list\.yml -> \S+other\.yml -> \S+list\.yml$/,
+  });
+});
+
 test("a change that can't be written is kept for the next attempt", async (t) => {
   const h = await host(t, "- { id: a, name: trellon:probe, config: a }\n");
   const include = await mount(h);

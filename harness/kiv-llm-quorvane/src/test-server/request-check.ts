@@ -2,6 +2,7 @@ import { isJsonObject, type JsonObject, type JsonValue } from "@quorvane-ai/kiv-
 import { jsonText } from "../json-text.ts";
 
 const TOOL_NAME = /^[\w-]{1,128}$/;
+const TOOL_USE_ID = /^[\w-]{1,64}$/;
 const BLOCKS_BY_ROLE: Readonly<Record<string, readonly string[]>> = {
   user: ["text", "image", "document", "tool_result"],
   assistant: ["text", "thinking", "tool_use"],
@@ -42,6 +43,7 @@ function checkSettings({ model, max_tokens, temperature, thinking, tools = [], s
 
 function checkMessages(messages: readonly JsonValue[], hasFile: (id: string) => boolean): void {
   check(messages.length > 0, "messages: at least one message is required");
+  const used = new Set<string>();
   let open: string[] = [];
   for (const [position, message] of messages.entries()) {
     const place = `messages.${position}`;
@@ -51,6 +53,11 @@ function checkMessages(messages: readonly JsonValue[], hasFile: (id: string) => 
     check(blocks.length > 0, `${place}: content must not be empty`);
     const checked = blocks.map((block) => checkBlock(record(block, place), jsonText(role), place, hasFile));
     open = checkToolUses(checked, open, place);
+    for (const id of open) {
+      check(TOOL_USE_ID.test(id), `${place}: tool_use id ${JSON.stringify(id)} should match ${TOOL_USE_ID.source}`);
+      check(!used.has(id), `${place}: tool_use ids must be unique`);
+      used.add(id);
+    }
   }
   check(open.length === 0, `tool_use ids without tool_result at the end: ${open.join(", ")}`);
 }

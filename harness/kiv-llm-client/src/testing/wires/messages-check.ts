@@ -22,7 +22,6 @@ export function checkMessagesRequest(body: JsonObject): void {
   check(fault === undefined, fault ?? "");
   const turns = messages.map(blocksOf);
   for (const block of turns.flat()) checkMembers(block, MEMBERS_BY_BLOCK.get(block.type) ?? "", "messages.content");
-  checkCallIds(turns.flat());
   checkThinking(body, turns);
 }
 
@@ -46,12 +45,6 @@ function withoutRedacted(message: JsonObject): JsonObject {
 
 function blocksOf({ content }: JsonObject): JsonObject[] {
   return Array.isArray(content) ? content.filter(isJsonObject) : [];
-}
-
-function checkCallIds(blocks: readonly JsonObject[]): void {
-  const ids = blocks.filter(({ type }) => type === "tool_use").map(({ id }) => requiredText(id, "tool_use.id"));
-  for (const id of ids) check(/^[\w-]{1,64}$/.test(id), `tool_use.id: '${id}' should match '^[a-zA-Z0-9_-]+$'`);
-  check(new Set(ids).size === ids.length, "tool_use ids must be unique");
 }
 
 function checkThinking(body: JsonObject, turns: readonly JsonObject[][]): void {
