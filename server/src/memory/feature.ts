@@ -1,0 +1,28 @@
+import { autoMemoryRoutes, memoryRoutes, type Route } from "@plenvaro/api";
+import { KNOWLEDGE_MIGRATIONS } from "@plenvaro/knowledge/migrations";
+import { defineFeature, type Feature } from "../assembly/feature.ts";
+import { AUTO_MEMORY_FILE, KNOWLEDGE_FILE, MEMORY_LAYERS_FILE } from "./files.ts";
+import type { Memory } from "./memory.ts";
+
+/** What a brand's agents, and each person's assistant, were taught and keep from one run to the next. */
+export const memory: Feature<Memory> = defineFeature({
+  name: "memory",
+  files: {
+    [KNOWLEDGE_FILE]: { of: "shared", migrations: KNOWLEDGE_MIGRATIONS },
+    [MEMORY_LAYERS_FILE]: { of: "shared" },
+    [AUTO_MEMORY_FILE]: { of: "shared" },
+  },
+  async install(brand) {
+    const { createMemory } = await import("./memory.ts");
+    return createMemory(brand);
+  },
+  runs: {
+    sections: ({ runs }, run) => runs.sectionsFor(run),
+    shownText: ({ runs }, text) => runs.withoutTags(text),
+    afterRun: ({ runs }, end) => runs.afterRun(end),
+  },
+  routes: (moduleOf): Route[] => [
+    ...memoryRoutes(async (actor) => (await moduleOf(actor)).desk),
+    ...autoMemoryRoutes(async (actor) => (await moduleOf(actor)).settings),
+  ],
+});

@@ -1,0 +1,57 @@
+import { randomBytes } from "node:crypto";
+import type { MemoryPort } from "@plenvaro/api";
+import {
+  AUTO_MEMORY_SETTINGS_FORM,
+  type AutoMemorySettings,
+  createAutoMemory,
+  createAutoMemorySettings,
+  createMemoryBook,
+  createTableMemory,
+  MEMORY_LAYERS_FORM,
+  MemoryTable,
+} from "@plenvaro/knowledge";
+import type { Brand } from "../assembly/brand.ts";
+import { createMemoryAccess } from "./access.ts";
+import { AUTO_MEMORY_FILE, KNOWLEDGE_FILE, MEMORY_LAYERS_FILE } from "./files.ts";
+import { createMemoryLedger } from "./ledger.ts";
+import { createMemoryDesk } from "./memory-desk.ts";
+import { createPersonalMemory, type PersonalMemory } from "./personal-memory.ts";
+import { createRunMemory, type RunMemory } from "./run-memory.ts";
+
+/** One brand's memory. The files are the server's, and every call into them names this brand. */
+export interface Memory {
+  /** For the routes. */
+  desk: MemoryPort;
+  settings: AutoMemorySettings;
+  /** For the runs of positions. */
+  runs: RunMemory;
+  /** For the assistant. */
+  personal: PersonalMemory;
+}
+
+const DEFAULT_SKILL = "memory";
+
+export function createMemory(brand: Brand): Memory {
+  const { server, clock } = brand;
+  const table = new MemoryTable(server.openStore(KNOWLEDGE_FILE), clock);
+  const book = createMemoryBook(server.openJsonFile(MEMORY_LAYERS_FILE, MEMORY_LAYERS_FORM), clock);
+  const settings = createAutoMemorySettings(server.openJsonFile(AUTO_MEMORY_FILE, AUTO_MEMORY_SETTINGS_FORM));
+  const entries = createTableMemory({
+    table,
+    book,
+    ledger: createMemoryLedger(brand, book),
+    defaultSkill: DEFAULT_SKILL,
+    nextId: () => randomBytes(8).toString("hex"),
+    clock,
+  });
+  const auto = createAutoMemory({ entries, book, settings, clock });
+  // Assignments don't form positions yet, so nobody reaches a position's layer.
+  const access = createMemoryAccess(brand, () => []);
+
+  return {
+    desk: createMemoryDesk({ workspace_id: brand.id, entries, book, access }),
+    settings,
+    runs: createRunMemory({ brand, table, entries, auto, access, settings }),
+    personal: createPersonalMemory({ brand, entries, auto, settings }),
+  };
+}
