@@ -14,7 +14,7 @@ const LAZY_REQUIRE = /\bcreateLazyRequire(?:<[^(]*>)?\(\s*"([^"]+)",\s*import\.m
 const IMPORTS = [STATEMENT, CALL, LAZY_REQUIRE];
 const STAR_EXPORT = /^export (?:type )?\* from "([^"]+)"/gm;
 /** Browsers load these packages too. */
-const WITHOUT_RUNTIME_MODULES = new Set(["@plenvaro/contracts"]);
+const WITHOUT_RUNTIME_MODULES = new Set(["@plenvaro/contracts", "@plenvaro/deck"]);
 /** A bundle imports nothing itself: the harness loads what its rows name. */
 const PLUGIN_ROW = /^\s*(?:- )?name: "?(@[\w@./-]+)"?$/gm;
 
