@@ -22,6 +22,13 @@ export const RECORDS_SEALED_SPECS: Readonly<Record<string, readonly SealedTable[
   ],
   "idempotency.sqlite": [{ table: "responses", id: ["id"], cols: ["body"] }],
   "work.sqlite": [{ table: "matters", id: ["id"], cols: ["json"] }],
+  "free-chat.sqlite": [
+    { table: "sessions", id: ["id"], cols: ["json"] },
+    { table: "segments", id: ["id"], cols: ["json"] },
+    { table: "messages", id: ["id"], cols: ["json"] },
+    { table: "images", id: ["id"], cols: ["json"] },
+    { table: "dispatches", id: ["id"], cols: ["json"] },
+  ],
   "channels.sqlite": [
     { table: "queue", id: ["id"], cols: ["event"] },
     { table: "dead_letters", id: ["id"], cols: ["event"] },

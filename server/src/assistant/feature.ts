@@ -1,0 +1,18 @@
+import { assistantRoutes, fanoutRoutes } from "@plenvaro/api";
+import { defineFeature, type Feature } from "../assembly/feature.ts";
+import type { AssistantModule } from "./assistant.ts";
+import { CHAT_FILE, CHAT_MIGRATIONS } from "./chat/migrations.ts";
+
+/** Each person's own assistant: their chats with a model, outside any matter. Features extend it by `assistant`. */
+export const assistant: Feature<AssistantModule> = defineFeature({
+  name: "assistant",
+  files: { [CHAT_FILE]: { of: "brand", migrations: CHAT_MIGRATIONS } },
+  async install(brand) {
+    const { installAssistant } = await import("./assistant.ts");
+    return installAssistant(brand);
+  },
+  routes: (moduleOf, { features }) => [
+    ...assistantRoutes(moduleOf),
+    ...(features.some((feature) => feature.assistant?.fanout) ? fanoutRoutes(moduleOf) : []),
+  ],
+});
