@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { test, type TestContext } from "node:test";
 import { LocalSandboxProvider, type SandboxOverrides } from "@quorvane-ai/kiv-sandbox-local";
@@ -72,13 +72,34 @@ for (const [rung, enforcement, skip] of RUNGS) {
     assert.equal(stderr.text, "a\n");
   });
 
-  test(`${rung}: nothing of a stopped command goes on`, { skip }, async (t) => {
+  test(`${rung}: a command can't pass itself off as a failed sandbox`, { skip }, async (t) => {
+    const { run } = await start(t, { chain: [rung] });
+    const [words, exitCode] = rung === "bwrap" ? ["bwrap: no namespace", 1] : ["kiv-landlock: no ruleset", 125];
+    const result = await run(`echo failed 2> /dev/null >&3 || echo ${words} >&2; exit ${exitCode}`, "read-only");
+    assert.equal(result.stderr.text, `${words}\n`, "the status pipe isn't open in the command");
+    assert.deepEqual([result.exitCode, result.sandbox], [exitCode, { mode: "read-only", denied: false, enforcement }]);
+  });
+
+  test(`${rung}: a shell that the sandbox can't start isn't taken for a failed command`, { skip }, async (t) => {
     const { execute } = await start(t, { chain: [rung] });
+    const execution = await execute("true", "read-only", { env: { PATH: "/nowhere" } });
+    await assert.rejects(execution.result(), { code: "SANDBOX_UNAVAILABLE", message: /Runner failure: .*bash/ });
+  });
+
+  test(`${rung}: nothing of a stopped command goes on`, { skip }, async (t) => {
+    const { execute, workspaceRoot } = await start(t, { chain: [rung] });
     const sleep = `sleep ${1_000_000 + process.pid}`;
     const execution = await execute(`${sleep} & ${sleep}`, "workspace-write", { timeoutMs: 300 });
     assert.equal((await execution.result()).timedOut, true);
     const { stdout } = spawnSync("ps", ["-eo", "stat=,args="], { encoding: "utf8" });
     assert.doesNotMatch(stdout, new RegExp(`^[^Z].*${sleep}$`, "m"));
+
+    // Some of these time out while the sandbox is still being set up, when there is no command to signal yet.
+    for (let round = 0; round < 40; round += 1) {
+      const early = await execute("sleep 3; touch late", "workspace-write", { timeoutMs: 1 + (round % 10) });
+      assert.equal((await early.result()).timedOut, true);
+      assert.deepEqual(readdirSync(workspaceRoot), []);
+    }
   });
 }
 

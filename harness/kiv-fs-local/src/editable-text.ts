@@ -1,13 +1,12 @@
 import { readFile } from "node:fs/promises";
 import type { FsLiteralEdit, FsTarget } from "@quorvane-ai/kiv-fs";
+import { boundedDiff } from "@quorvane-ai/kiv-fs-patch";
 import { diffArrays } from "diff";
 import { assertNotAborted, fsErrorFromErrno } from "./failures.ts";
 import { READ_FLAGS } from "./read-file.ts";
 import { binaryFile, StrictDecoder, withLfEndings } from "./text-content.ts";
 
 const BYTE_ORDER_MARK = "\uFEFF";
-/** Finding out which lines stayed takes time that grows with the square of this. */
-const MAX_EDIT_LENGTH = 2000;
 
 /** A file's text in the form for editing, and how to get an edited text back into the file's own form. */
 export interface EditableText {
@@ -65,7 +64,7 @@ function originsAround(text: string, { oldString, newString }: FsLiteralEdit): n
 
 /** For each line, the old one that it is or that it follows. */
 function originsOf(lines: readonly string[], oldLines: string[]): number[] {
-  const changes = diffArrays(oldLines, [...lines], { maxEditLength: MAX_EDIT_LENGTH });
+  const changes = boundedDiff(oldLines.length + lines.length, (bounds) => diffArrays(oldLines, [...lines], bounds));
   // So many changed lines are a replacement throughout the file, and that leaves the lines where they are.
   if (changes === undefined) return lines.map((_, index) => index);
   const origins: number[] = [];

@@ -3,9 +3,9 @@ import { lstat, stat } from "node:fs/promises";
 import { type FsEntryInfo, type FsEntryType, FsVersion } from "@quorvane-ai/kiv-fs";
 import { isMissing } from "./failures.ts";
 
-/** What a look at an entry tells. */
+/** What `stat` says of an entry. */
 export interface FileProbe extends FsEntryInfo {
-  /** Like the version, but the same before and after the file gets another name. */
+  /** Like the version, but unchanged by a rename or a new hard link. */
   readonly contentKey: string;
   readonly mode: number;
   readonly uid: number;
@@ -27,7 +27,7 @@ export function probeOf(stats: BigIntStats): FileProbe {
   const contentKey = [dev, ino, size, mtimeNs].join("-");
   return {
     contentKey,
-    // The change time tells of writers that set the modification time back.
+    // The ctime reveals writers that set the mtime back.
     version: FsVersion(`${contentKey}-${ctimeNs}`),
     type: entryTypeOf(stats),
     size: Number(stats.size),

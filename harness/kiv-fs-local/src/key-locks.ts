@@ -7,7 +7,7 @@ export class KeyLocks {
 
   /** Runs an operation that holds all the keys. It must not ask for any of them again. */
   withLocks<T>(keys: readonly FsTargetKey[], operation: () => Promise<T>): Promise<T> {
-    // Everybody takes keys in the same order, so nobody waits for somebody who waits for them.
+    // Everybody takes keys in the same order, so there is no deadlock.
     return this.take([...new Set(keys)].sort(), operation);
   }
 

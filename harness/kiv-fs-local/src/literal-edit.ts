@@ -5,6 +5,8 @@ import { withLfEndings } from "./text-content.ts";
 export function applyLiteralEdit(text: string, edit: FsLiteralEdit, displayPath: string): string {
   const oldString = withLfEndings(edit.oldString);
   if (oldString === "") throw new FsError("old_string must be a non-empty string", "FS_EDIT_NOT_FOUND");
+  refuseLoneSurrogate("old_string", oldString);
+  refuseLoneSurrogate("new_string", edit.newString);
   const pieces = text.split(oldString);
   const count = pieces.length - 1;
   if (count === 0) throw new FsError(`old_string was not found in "${displayPath}"`, "FS_EDIT_NOT_FOUND");
@@ -15,4 +17,10 @@ export function applyLiteralEdit(text: string, edit: FsLiteralEdit, displayPath:
     );
   }
   return pieces.join(withLfEndings(edit.newString));
+}
+
+/** Half of a surrogate pair matches inside a character, and what is left of that would be written as U+FFFD. */
+function refuseLoneSurrogate(name: string, text: string): void {
+  if (text.isWellFormed()) return;
+  throw new FsError(`${name} holds half of a character, such as an emoji; give the whole character`, "FS_NOT_TEXT");
 }

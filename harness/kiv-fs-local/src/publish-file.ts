@@ -1,17 +1,17 @@
 import { randomUUID } from "node:crypto";
 import { constants } from "node:fs";
-import { copyFile, type FileHandle, link, open, rename, rm } from "node:fs/promises";
+import { copyFile, link, open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { FsError, type FsTarget, type FsVersion } from "@quorvane-ai/kiv-fs";
 import {
   assertNotAborted,
   changedSinceRead,
-  isPermissionError,
   messageOf,
   notObserved,
   notRegularFile,
   writeIoError,
 } from "./failures.ts";
+import { copyAccess, type Predecessor } from "./file-access.ts";
 import { type FileProbe, probe, probeOf } from "./file-probe.ts";
 import { ensureDirectoryOf, withHeldDirectory } from "./held-directory.ts";
 import { copyWindowsAccess } from "./windows-access.ts";
@@ -19,8 +19,8 @@ import { copyWindowsAccess } from "./windows-access.ts";
 export interface Publication {
   readonly target: FsTarget;
   readonly content: string;
-  /** The file whose place the new one takes. It keeps that one's owner and permissions. */
-  readonly predecessor?: { readonly path: string; readonly found: FileProbe } | undefined;
+  /** The file whose place the new one takes. It keeps that one's owner, permissions and extended attributes. */
+  readonly predecessor?: Predecessor | undefined;
   /** Fails rather than replace a file. */
   readonly mustCreate?: boolean;
   /** Fails rather than replace another version than this. */
@@ -70,7 +70,7 @@ async function stage(path: string, { content, predecessor }: Publication): Promi
   let written: FileProbe;
   try {
     await file.writeFile(content);
-    if (predecessor) await takeOverAccess(file, predecessor.found);
+    if (predecessor) await copyAccess(predecessor, file);
     await file.sync();
     written = probeOf(await file.stat({ bigint: true }));
   } finally {
@@ -78,19 +78,6 @@ async function stage(path: string, { content, predecessor }: Publication): Promi
   }
   if (predecessor && process.platform === "win32") copyWindowsAccess(predecessor.path, path);
   return written;
-}
-
-async function takeOverAccess(file: FileHandle, { uid, gid, mode }: FileProbe): Promise<void> {
-  const own = await file.stat();
-  if (own.uid !== uid || own.gid !== gid) {
-    // Only an administrator may give files away. Everybody else owns the new file, but can leave it to the old one's group.
-    for (const owner of new Set([own.uid, uid])) {
-      await file.chown(owner, gid).catch((error: unknown) => {
-        if (!isPermissionError(error)) throw error;
-      });
-    }
-  }
-  await file.chmod(mode);
 }
 
 /** Makes a hard link to the staged file, which works only where there is no file. */
@@ -106,7 +93,7 @@ async function publishNew(staged: string, path: string, displayPath: string): Pr
   }
 }
 
-/** Why there could be no new file, told by what stands in its place. */
+/** Why the file couldn't be created, judged by what is at its path now. */
 async function guardedCreateFailure(path: string, displayPath: string, cause: unknown): Promise<FsError> {
   const failed = (error: unknown): FsError =>
     new FsError(`cannot write "${displayPath}": ${messageOf(error)}`, "FS_IO_ERROR", { cause: error });

@@ -5,10 +5,10 @@ import { assertNotAborted, fsErrorFromErrno, notRegularFile } from "./failures.t
 import { type FileProbe, probe } from "./file-probe.ts";
 import { BINARY_SAMPLE_BYTES, binaryFile, StrictDecoder } from "./text-content.ts";
 
-/** Never waits for somebody to write: a pipe may have taken the file's place, and some files of the kernel are like one. */
+/** Non-blocking: a FIFO may have taken the file's place, and some files of the kernel block like one. */
 export const READ_FLAGS = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
-/** Large enough that the way through the event loop doesn't count. */
+/** Large enough that the event loop's overhead per read doesn't count. */
 const CHUNK_BYTES = 512 * 1024;
 
 export async function readWholeText(target: FsTarget, signal?: AbortSignal): Promise<string> {

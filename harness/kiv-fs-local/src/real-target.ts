@@ -2,7 +2,7 @@ import { readlink, realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, sep } from "node:path";
 import { isMissing } from "./failures.ts";
 
-/** As many as systems follow themselves. */
+/** The limit on symbolic links in one path, as operating systems have it. */
 const MAX_LINKS = 40;
 
 /** Where the system gets to by an absolute path: all links followed, also those on the way to what doesn't exist yet. */

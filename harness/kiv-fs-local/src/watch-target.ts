@@ -14,7 +14,7 @@ export async function watchPath(
   const watcher = watch(watched, {
     depth: 0,
     ignoreInitial: true,
-    // Otherwise removals come late, and files that look like those of an editor never.
+    // Otherwise removals are reported late, and files named like an editor's swap files never.
     atomic: false,
     ignored: (entry) => kind === "file" && entry !== watched && entry !== path,
   });

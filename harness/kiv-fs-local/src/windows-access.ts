@@ -1,6 +1,5 @@
 import { win32 } from "node:path";
-import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
-import type * as Koffi from "koffi";
+import { loadKoffi } from "./koffi.ts";
 
 const DACL_SECURITY_INFORMATION = 4;
 
@@ -52,7 +51,6 @@ function win32Error(syscall: string, win32Code: number, path: string): NodeJS.Er
   return Object.assign(error, { code, errno: win32Code, syscall, path, win32Code });
 }
 
-const loadKoffi = createLazyRequire<typeof Koffi>("koffi", import.meta.url);
 let bound: FileSecurityFunctions | undefined;
 
 function systemFunctions(): FileSecurityFunctions {

@@ -42,7 +42,7 @@ test("a replacement throughout a large file leaves its line endings", { timeout:
 
 test("literal text has to be found once, or is replaced everywhere", async (t) => {
   const { fs, at, target } = await openWorkspace(t);
-  const content = "aaaa\r\n\r\n\r\n$1";
+  const content = "aaaa\r\n\r\n\r\n$1😀";
   writeFileSync(at("file"), content);
   const file = await target("file");
   const refusals: [oldString: string, code: string, message: RegExp][] = [
@@ -50,13 +50,18 @@ test("literal text has to be found once, or is replaced everywhere", async (t) =
     ["A", "FS_EDIT_NOT_FOUND", /^old_string was not found in ".*file"$/],
     ["aa", "FS_AMBIGUOUS_EDIT", /^old_string matched 2 times in ".*file"; provide/],
     ["\r\n", "FS_AMBIGUOUS_EDIT", /matched 3 times/],
+    ["1\uD83D", "FS_NOT_TEXT", /^old_string holds half of a character/],
   ];
   for (const [oldString, code, message] of refusals) {
     await assert.rejects(fs.editText(file, { oldString, newString: "x", replaceAll: false }), { code, message });
   }
+  await assert.rejects(
+    fs.editText(file, { oldString: "1", newString: "\uDE00", replaceAll: false }),
+    /new_string holds/,
+  );
   assert.equal(readFileSync(at("file"), "utf8"), content);
   await fs.editText(file, { oldString: "aa", newString: "$&", replaceAll: true });
-  assert.equal(readFileSync(at("file"), "utf8"), "$&$&\r\n\r\n\r\n$1");
+  assert.equal(readFileSync(at("file"), "utf8"), "$&$&\r\n\r\n\r\n$1😀");
 });
 
 test("only text that is as it was seen can be edited", async (t) => {

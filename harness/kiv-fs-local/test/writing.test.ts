@@ -17,9 +17,10 @@ import { test } from "node:test";
 import type { FsWriteExpectation } from "@quorvane-ai/kiv-fs";
 import { LocalFileSystem } from "@quorvane-ai/kiv-fs-local";
 import { Context } from "@quorvane-ai/trellon";
+import { accessControlList, attributeOf, setAttribute } from "./attributes.ts";
 import { openWorkspace } from "./workspace.ts";
 
-const isAdministrator = process.getuid?.() === 0;
+const isRoot = process.getuid?.() === 0;
 
 test("a write happens only where what it expects is true", async (t) => {
   const { fs, at, target } = await openWorkspace(t);
@@ -51,8 +52,8 @@ test("a write happens only where what it expects is true", async (t) => {
 test("a file in place of another keeps its owner, its permissions and the links to it", async (t) => {
   const { fs, at, target } = await openWorkspace(t);
   writeFileSync(at("script"), "old\r\n");
-  // Only an administrator can work on files of others.
-  if (isAdministrator) chownSync(at("script"), 1234, 1235);
+  // Only root can work on files of others.
+  if (isRoot) chownSync(at("script"), 1234, 1235);
   chmodSync(at("script"), 0o751);
   const { uid, gid } = statSync(at("script"));
   symlinkSync("script", at("link"));
@@ -64,6 +65,27 @@ test("a file in place of another keeps its owner, its permissions and the links 
   assert.ok(lstatSync(at("link")).isSymbolicLink());
   assert.equal((await fs.writeText(await target("new/deep/file"), "")).operation, "create");
 });
+
+test(
+  "a file in place of another keeps its access control list and extended attributes, and gains none",
+  { skip: process.platform !== "linux" && "needs Linux" },
+  async (t) => {
+    const { fs, at, target } = await openWorkspace(t);
+    for (const name of ["listed", "plain"]) writeFileSync(at(name), "old", { mode: 0o640 });
+    const list = accessControlList(1234);
+    if (!setAttribute(at("listed"), "system.posix_acl_access", list)) return t.skip("this file system has no ACLs");
+    assert.ok(setAttribute(at("listed"), "user.origin", Buffer.from("mail")));
+    // Every new file of the directory inherits this one.
+    assert.ok(setAttribute(at(""), "system.posix_acl_default", accessControlList(4321)));
+
+    for (const name of ["listed", "plain"]) {
+      await fs.editText(await target(name), { oldString: "old", newString: "new", replaceAll: false });
+    }
+    assert.deepEqual(attributeOf(at("listed"), "system.posix_acl_access"), list);
+    assert.equal(attributeOf(at("listed"), "user.origin")?.toString(), "mail");
+    assert.equal(attributeOf(at("plain"), "system.posix_acl_access"), undefined);
+  },
+);
 
 test("what can't be compared is written and deleted all the same", async (t) => {
   const { fs, at, target } = await openWorkspace(t, { diffBasisMaxBytes: 10 });
@@ -110,10 +132,10 @@ test("of many creations in two processes one wins, whole", async (t) => {
   assert.deepEqual(readdirSync(at("")), ["file"]);
 });
 
-/** Overwrites a file as somebody whom the system doesn't let do everything, and answers with the failure. */
-function overwriteAsCommoner(path: string, groups: string[] = []): string {
+/** Overwrites a file without root's capabilities, and answers with the failure. */
+function overwriteUnprivileged(path: string, groups: string[] = []): string {
   const command = [process.execPath, `${import.meta.dirname}/fixtures/overwrite.ts`, path];
-  if (isAdministrator) command.unshift("setpriv", "--bounding-set=-all", "--inh-caps=-all", ...groups);
+  if (isRoot) command.unshift("setpriv", "--bounding-set=-all", "--inh-caps=-all", ...groups);
   const [program = "", ...args] = command;
   const { status, stdout, stderr } = spawnSync(program, args, { encoding: "utf8" });
   assert.equal(status, 0, stderr);
@@ -123,23 +145,27 @@ function overwriteAsCommoner(path: string, groups: string[] = []): string {
 test("a write-protected file isn't replaced", { skip: process.platform === "win32" && "needs modes" }, async (t) => {
   const { at } = await openWorkspace(t);
   writeFileSync(at("file"), "precious", { mode: 0o444 });
-  assert.equal(overwriteAsCommoner(at("file")), `FS_PERMISSION_DENIED cannot write "${at("file")}": permission denied`);
+  assert.equal(
+    overwriteUnprivileged(at("file")),
+    `FS_PERMISSION_DENIED cannot write "${at("file")}": permission denied`,
+  );
   assert.equal(readFileSync(at("file"), "utf8"), "precious");
 });
 
-test(
-  "a file that a group works on stays the group's",
-  { skip: !isAdministrator && "needs another group" },
-  async (t) => {
-    const { at } = await openWorkspace(t);
-    writeFileSync(at("file"), "shared");
-    chownSync(at("file"), 1234, 1235);
-    chmodSync(at("file"), 0o664);
-    assert.equal(overwriteAsCommoner(at("file"), ["--groups=1235"]), "");
-    const { gid, mode } = statSync(at("file"));
-    assert.deepEqual([gid, mode & 0o7777], [1235, 0o664]);
-  },
-);
+test("a file that a group works on stays the group's", { skip: !isRoot && "needs another group" }, async (t) => {
+  const { at } = await openWorkspace(t);
+  writeFileSync(at("file"), "shared");
+  chownSync(at("file"), 1234, 1235);
+  chmodSync(at("file"), 0o664);
+  assert.equal(overwriteUnprivileged(at("file"), ["--groups=1235"]), "");
+  const { gid, mode } = statSync(at("file"));
+  assert.deepEqual([gid, mode & 0o7777], [1235, 0o664]);
+
+  // The owner isn't in the group and can't keep it. The owner's own group mustn't get its rights.
+  chownSync(at("file"), 0, 1236);
+  assert.equal(overwriteUnprivileged(at("file")), "");
+  assert.equal(statSync(at("file")).mode & 0o7777, 0o644);
+});
 
 test("no change follows a directory that has become a link", { skip: process.platform !== "linux" }, async (t) => {
   const { fs, at, target } = await openWorkspace(t);

@@ -28,6 +28,12 @@ test("hunks find their place", () => {
     ],
     ["an addition after an anchor", "a\nb\n", [replace("", "new", { anchors: ["a"] })], "a\nnew\nb\n"],
     ["an addition at the end", "a\nb\n", [replace("", "new")], "a\nb\nnew\n"],
+    [
+      "a match that begins inside a near miss",
+      "a\na\nb\na\na\nb\na\nc\n",
+      [replace("a|b|a|c", "x")],
+      "a\na\nb\na\nx\n",
+    ],
     ["an empty file", "", [replace("", "new")], "new\n"],
     ["everything removed", "a\nb\n", [replace("a|b", "")], ""],
     ["no line end at the end", "a\nb", [replace("a", "c")], "c\nb"],
@@ -52,4 +58,7 @@ test("a hunk that fits nowhere fails, also when its lines come before the hunk a
   ]) {
     assert.throws(() => applyHunks("a\nb\n", hunks), { code: "PATCH_MISMATCH" });
   }
+  // It nearly fits at every line: a search that starts anew at each would take an hour.
+  const nearMiss = replace(`${"a|".repeat(100_000)}b`, "");
+  assert.throws(() => applyHunks(`b\n${"a\n".repeat(300_000)}`, [nearMiss]), { code: "PATCH_MISMATCH" });
 });

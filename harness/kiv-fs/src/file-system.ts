@@ -59,7 +59,7 @@ export interface FileSystem {
   /** Whether the second target is the first or lies below it. */
   contains(root: FsTarget, target: FsTarget): boolean;
   fileUrl(target: FsTarget): string;
-  /** Tells of each change of a file, or of a directory's own entries, until the answer is called. */
+  /** Reports each change of a file, or of a directory's own entries, until the returned function is called. */
   watch(target: FsTarget, changed: (error?: Error) => void, signal: AbortSignal): Promise<() => Promise<void>>;
 
   writeText(

@@ -2,7 +2,7 @@ import type { SandboxMode } from "@quorvane-ai/kiv-sandbox-policy";
 import { spillDirectory } from "@quorvane-ai/kiv-subprocess";
 import { existsSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { KEPT_CAPABILITIES } from "./superuser.ts";
+import { KEPT_CAPABILITIES } from "./capabilities.ts";
 
 const USUAL_PLACE = "/usr/bin/bwrap";
 const PLACES = ["/usr/local/bin/bwrap", USUAL_PLACE, "/run/current-system/sw/bin/bwrap"];
@@ -12,7 +12,7 @@ export function bwrapProgram(): string {
   return PLACES.find((path) => existsSync(path)) ?? USUAL_PLACE;
 }
 
-/** Everything is there to be read. What is writable is put over it, as is a private /tmp. */
+/** The whole tree is mounted read-only. The writable roots and a private /tmp are mounted over it. */
 export function bwrapProfileArgs(
   mode: SandboxMode,
   writableRoots: readonly string[],
@@ -21,14 +21,14 @@ export function bwrapProfileArgs(
   const profile = ["--ro-bind", "/", "/", "--dev", "/dev", "--unshare-pid", "--proc", "/proc", "--die-with-parent"];
   if (mode !== "read-only") {
     profile.push("--tmpfs", "/tmp", ...writableRoots.flatMap((root) => ["--bind", root, root]));
-    // The whole tree as a root has covered them with the system's, in which no device can be opened.
+    // Binding / has covered both with the host's, mounted so that no device can be opened.
     if (writableRoots.includes("/")) profile.push("--dev", "/dev", "--proc", "/proc");
   }
-  return isSuperuser ? [...profile, ...powerlessArgs()] : profile;
+  return isSuperuser ? [...profile, ...capabilityArgs()] : profile;
 }
 
-/** Bubblewrap leaves the superuser all powers, and the settings of the system's kernel writable. */
-function powerlessArgs(): string[] {
+/** Bubblewrap leaves root all its capabilities, and the kernel's settings in /proc/sys writable. */
+function capabilityArgs(): string[] {
   const kept = Object.keys(KEPT_CAPABILITIES).flatMap((capability) => ["--cap-add", capability]);
   return ["--ro-bind", "/proc/sys", "/proc/sys", "--cap-drop", "ALL", ...kept];
 }

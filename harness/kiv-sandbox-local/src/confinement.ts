@@ -24,6 +24,8 @@ export interface SandboxProvider {
 export interface ConfineOptions {
   /** Where the command is going to run. With it, a directory that the sandbox hides is a failure and not another one. */
   readonly cwd?: string;
+  /** The caller gives the runner a status pipe, if the confinement comes with `hasStarted`. */
+  readonly hasStatusPipe?: boolean;
 }
 
 export interface Confinement {
@@ -31,6 +33,13 @@ export interface Confinement {
   readonly enforcement: Enforcement;
   /** A command that was denied something says one of these in its error messages. */
   readonly denialSignatures: readonly string[];
-  /** How the sandbox's own failure, after which the command didn't run, is told from the command's. */
+  /** How the runner's own failure looks on standard error. A command can print the same. */
   readonly runnerFailureRules: readonly RunnerFailureRule[];
+  /**
+   * Whether the command was started, by what the runner wrote to the status pipe, which the command can't write to.
+   * Absent when the runner uses no such pipe: then the rules alone decide.
+   */
+  readonly hasStarted?: (status: string) => boolean;
+  /** Stop the command with SIGKILL at once: SIGTERM may never reach it. */
+  readonly killAtOnce: boolean;
 }

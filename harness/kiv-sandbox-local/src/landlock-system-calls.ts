@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, openSync } from "node:fs";
 import { getSystemErrorMessage } from "node:util";
 import koffi from "koffi";
-import { KEPT_CAPABILITIES } from "./superuser.ts";
+import { KEPT_CAPABILITIES } from "./capabilities.ts";
 
 const LANDLOCK_CREATE_RULESET = 444;
 const LANDLOCK_ADD_RULE = 445;
@@ -21,6 +21,8 @@ const CAPABILITY_VERSION = 0x20080522;
 const O_PATH = 0o10000000;
 const F_SETFD = 2;
 const SIGPIPE = 13;
+const SIG_SETMASK = 2;
+const SIGSET_BYTES = 128;
 
 type CapabilityCall = (header: Buffer, sets: Buffer) => number;
 
@@ -35,12 +37,17 @@ const fcntl = library.func("int fcntl(int descriptor, int command, ...)") as (
 const capget = library.func("int capget(void *header, void *sets)") as CapabilityCall;
 const capset = library.func("int capset(void *header, void *sets)") as CapabilityCall;
 const signal = library.func("void *signal(int number, void *handler)") as (number: number, handler: null) => unknown;
+const sigmask = library.func("int pthread_sigmask(int how, void *signals, void *previous)") as (
+  how: number,
+  signals: Buffer,
+  previous: null,
+) => number;
 const execvp = library.func("int execvp(const char *file, const char **argv)") as (
   file: string,
   argv: (string | null)[],
 ) => number;
 
-/** From now on, this process and its successors change files only at and below the given paths. Missing ones are skipped. */
+/** From now on, this process and its descendants change files only at and below the given paths. Missing ones are skipped. */
 export function restrictWrites(writable: readonly string[]): void {
   const version = checked(
     "Landlock is unavailable",
@@ -58,11 +65,11 @@ export function restrictWrites(writable: readonly string[]): void {
   checked("landlock_restrict_self", syscall(LANDLOCK_RESTRICT_SELF, "int", ruleset, "uint32", 0));
 }
 
-/** Takes from the superuser the powers with which a command could get around the restriction. Others have none. */
-export function dropPowers(): void {
+/** Drops the capabilities of root with which a command could get around the restriction. Other users have none. */
+export function dropCapabilities(): void {
   const header = Buffer.alloc(8);
   header.writeUInt32LE(CAPABILITY_VERSION);
-  // The effective, permitted and inheritable powers: three words for the first 32, and three for the others.
+  // The effective, permitted and inheritable sets: three words for the first 32 capabilities, and three for the others.
   const sets = Buffer.alloc(24);
   checked("capget", capget(header, sets));
   const kept = Object.values(KEPT_CAPABILITIES).reduce<number>((bits, capability) => bits | (1 << capability), 0);
@@ -94,16 +101,17 @@ function openPath(path: string): number | undefined {
   }
 }
 
-/** The runtime marks every descriptor that it finds at its start as not to be inherited. */
+/** The runtime sets close-on-exec on the descriptors that it finds at its start. */
 export function keepDescriptor(descriptor: number): void {
   fcntl(descriptor, F_SETFD, "int", 0);
 }
 
 /** Puts the command in the place of this process. Returns only by failing. */
-export function becomeCommand(command: readonly string[]): never {
+export function execCommand(command: readonly string[]): never {
   const [program = ""] = command;
-  // The runtime ignores this signal, and the command would inherit that.
+  // The runtime ignores SIGPIPE and blocks SIGUSR1, and the command would inherit both.
   signal(SIGPIPE, null);
+  sigmask(SIG_SETMASK, Buffer.alloc(SIGSET_BYTES), null);
   checked(`cannot start ${program}`, execvp(program, [...command, null]));
   throw new Error(`cannot start ${program}`);
 }

@@ -11,15 +11,16 @@ const HARMLESS_DEVICES = ["null", "zero", "full", "random", "urandom", "tty", "p
 const TEMPORARY_DIRECTORIES = ["/tmp", "/dev/shm"];
 
 /**
- * The runtime's options are meant for the command, and may load files of the workspace, which the launcher would run
- * before it is confined. They pass it under another name.
+ * NODE_OPTIONS is meant for the command, and may load files of the workspace, which the launcher would run before it is
+ * confined. So it passes through the launcher as KIV_NODE_OPTIONS.
  */
 const SET_OPTIONS_ASIDE = 'export KIV_NODE_OPTIONS="$NODE_OPTIONS"; unset NODE_OPTIONS; exec "$0" "$@"';
 
-/** Starts the program that confines itself and then becomes the command. */
+/** Starts the program that confines itself and then execs the command. */
 export function landlockLauncher(): string[] {
   const launcher = fileURLToPath(new URL("./landlock-launcher.ts", import.meta.url));
-  return ["/bin/sh", "-c", SET_OPTIONS_ASIDE, process.execPath, launcher];
+  // Another confined command could otherwise open the launcher's debugger before the launcher has confined itself.
+  return ["/bin/sh", "-c", SET_OPTIONS_ASIDE, process.execPath, "--disable-sigusr1", launcher];
 }
 
 export function landlockProfileArgs(mode: SandboxMode, writableRoots: readonly string[]): string[] {

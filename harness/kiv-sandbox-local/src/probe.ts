@@ -2,7 +2,7 @@ import { childEnv } from "@quorvane-ai/kiv-subprocess";
 import { MAX_TIMER_DELAY_MS } from "@quorvane-ai/kiv-util-timeout";
 import { spawn } from "node:child_process";
 
-/** Whether a command line that does nothing comes to a good end in time. */
+/** Whether a command line exits with 0 in time. */
 export function succeeds([program, ...args]: readonly string[], timeoutMs: number): Promise<boolean> {
   if (program === undefined) return Promise.resolve(false);
   return new Promise((resolve) => {

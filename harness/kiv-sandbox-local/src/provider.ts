@@ -15,6 +15,7 @@ import { succeeds } from "./probe.ts";
 import { PLATFORM_CHAINS, type ProbeResult, type Rung, STATIC_ENFORCEMENT, type Verdict } from "./rung.ts";
 import { RUNNER_TRAITS } from "./runner-traits.ts";
 import { seatbeltProfileArgs } from "./seatbelt.ts";
+import { STATUS_PROTOCOLS } from "./status-pipe.ts";
 import { registerDiagnosisSkill, type WindowsAcl, windowsRunnerArgs } from "./windows-acl.ts";
 import { WindowsGrants } from "./windows-grants.ts";
 
@@ -55,7 +56,7 @@ export class LocalSandboxProvider extends Service implements SandboxProvider {
     argv: readonly string[],
     policy: SandboxPolicy,
     signal?: AbortSignal,
-    { cwd }: ConfineOptions = {},
+    { cwd, hasStatusPipe = false }: ConfineOptions = {},
   ): Promise<Confinement> {
     const verdict = await waitFor(this.chainVerdict(), signal);
     if (verdict === "unavailable") throw new SandboxUnavailableError(policy.mode);
@@ -64,13 +65,19 @@ export class LocalSandboxProvider extends Service implements SandboxProvider {
     if (program === undefined) throw new SandboxUnavailableError(policy.mode, `there is no ${runner} runner`);
     const place = runner === "bwrap" ? bwrapPlaceArgs(policy.mode, cwd) : [];
     const { denialSignatures, failureRules } = RUNNER_TRAITS[runner];
-    const { runnerFailureSignatures } = this.config;
+    const { runnerCommand, runnerFailureSignatures } = this.config;
+    const isConfigured = runnerCommand.length > 0;
+    const status = hasStatusPipe && !isConfigured ? STATUS_PROTOCOLS[runner] : undefined;
+    const { options = [], prefix = [] } = status ?? {};
     return {
-      argv: [program, ...profile, ...place, "--", ...argv],
+      argv: [program, ...profile, ...place, ...options, "--", ...prefix, ...argv],
       enforcement,
       denialSignatures,
-      runnerFailureRules:
-        runnerFailureSignatures.length > 0 ? [{ fatalSignatures: runnerFailureSignatures }] : failureRules,
+      runnerFailureRules: isConfigured ? [{ fatalSignatures: runnerFailureSignatures }] : failureRules,
+      ...(status && { hasStarted: status.hasStarted }),
+      // SIGTERM ends bubblewrap, and --die-with-parent then kills the sandbox, so there is no grace period to lose. During
+      // the setup that isn't armed yet: the sandbox's init process ignores the signal and goes on to start the command.
+      killAtOnce: runner === "bwrap" && !isConfigured,
     };
   }
 

@@ -5,7 +5,7 @@ import type { Context } from "@quorvane-ai/trellon";
 export interface AclGrant {
   /** Who has the right, in the text form of Windows. */
   readonly writeSid: string;
-  /** Takes back what doesn't stand for good. */
+  /** Revokes the grant, unless it is a permanent one. */
   dispose(): Promise<void>;
 }
 
@@ -15,7 +15,7 @@ export interface WindowsAcl {
   readonly runnerInvocation: readonly string[];
   /** Tells models how to find out why this sandbox denies something. */
   readonly diagnosisSkill: { readonly name: string; readonly description: string; readonly content: string };
-  /** The grant stands after its disposal, and is found again the next time. */
+  /** The grant is permanent: it outlives its disposal, and is reused the next time. */
   grantWorkspace(directory: string): Promise<AclGrant>;
   /** Grants a fresh directory to a fresh writer. */
   grantTemporary(directory: string, writableDirectories: readonly string[]): Promise<AclGrant>;

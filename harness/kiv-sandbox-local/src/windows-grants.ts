@@ -21,7 +21,7 @@ export class WindowsGrants {
 
   /** Makes the workspace and a private temporary directory writable, if the policy says so. */
   async prepare({ mode, workspaceRoot }: SandboxPolicy): Promise<WindowsRunnerOptions> {
-    // Without the right of any writer, the command can't write, whatever was granted before.
+    // Without a write SID, the command can't write, whatever was granted before.
     if (mode === "read-only") return { workspace: workspaceRoot, temp: tmpdir(), mode };
     const workspace = await once(this.workspaceGrants, workspaceRoot, () => this.grantWorkspace(workspaceRoot));
     const temporary = await once(this.tempCapabilities, workspaceRoot, () => this.openTemporary(workspaceRoot));

@@ -102,7 +102,7 @@ for (const [rung, skip] of RUNGS) {
     });
   });
 
-  const asRoot = skip || (process.getuid?.() !== 0 && "only the superuser has these powers");
+  const asRoot = skip || (process.getuid?.() !== 0 && "only root has these capabilities");
   test(`${rung}: the superuser's commands can't undo their sandbox`, { skip: asRoot }, async (t) => {
     const { run } = await confined(t, rung);
     const attempts = [
@@ -160,8 +160,17 @@ for (const [rung, skip] of RUNGS) {
       "echo a >&2; echo b > /dev/null; yes | head -n 1; echo ${PIPESTATUS[0]}; exit 7",
     );
     assert.deepEqual({ status, stdout, stderr }, { status: 7, stdout: "y\n141\n", stderr: "a\n" });
+    assert.match((await run("read-only", "exec grep SigBlk /proc/self/status")).stdout, /^SigBlk:\s0+$/m);
   });
 }
+
+test("landlock: the launcher opens no debugger while it is still unconfined", { skip: RUNGS[1]?.[1] }, async (t) => {
+  const root = new Context();
+  t.after(() => root.fiber.dispose());
+  await root.plugin(sandboxWith({ chain: ["landlock"] }));
+  const { argv } = await root.sandbox.confine(["true"], { mode: "read-only", workspaceRoot: temporary });
+  assert.equal(argv[argv.indexOf(process.execPath) + 1], "--disable-sigusr1");
+});
 
 test(
   "bwrap: a directory that the sandbox hides isn't exchanged for another one",

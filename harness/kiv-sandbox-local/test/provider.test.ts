@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
 import { existsSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { test, type TestContext } from "node:test";
@@ -86,6 +87,15 @@ test("on macOS, temporary files can be written to only along with the workspace"
     const { argv } = await provider.confine(["ls", "-l"], policy);
     assert.deepEqual(argv, ["/usr/bin/sandbox-exec", ...profile, "--", "ls", "-l"]);
   }
+});
+
+test("on macOS, the status pipe tells that the command began, and is closed to it", async (t) => {
+  const { provider } = await start(t, { platform: "darwin" });
+  const command = ["sh", "-c", "echo failed >&3 || echo closed"];
+  const { argv, hasStarted } = await provider.confine(command, write, undefined, { hasStatusPipe: true });
+  const [program = "", ...args] = argv.slice(argv.indexOf("--") + 1);
+  const { output } = spawnSync(program, args, { stdio: ["ignore", "pipe", "ignore", "pipe"], encoding: "utf8" });
+  assert.deepEqual([output[1], hasStarted?.(output[3] ?? ""), hasStarted?.("")], ["closed\n", true, false]);
 });
 
 test("a configured runner takes the place of the platform's own, and needs texts by which its failures are known", async (t) => {

@@ -2,7 +2,7 @@ import { accessSync, constants, statSync } from "node:fs";
 
 /** How a sandbox runner fails. Letter case doesn't count. */
 export interface RunnerFailureRule {
-  /** A line of standard error that contains one of them tells of a failure. */
+  /** A line of standard error that contains one of them marks a failure. */
   readonly fatalSignatures: readonly string[];
   /** Whole lines that never do. */
   readonly informationalLines?: readonly string[];
@@ -10,7 +10,7 @@ export interface RunnerFailureRule {
   readonly allowedExitCodes?: readonly number[];
 }
 
-/** The line in which the runner told of its own failure. Nothing when it was the command that failed, or nobody. */
+/** The line of standard error that marks a failure of the runner itself, if there is one. */
 export function classifyRunnerFailure(
   exitCode: number | null | undefined,
   stderr: string,

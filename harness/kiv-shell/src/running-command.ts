@@ -78,7 +78,13 @@ export class RunningCommand implements ShellExecution {
     this.signal = signal;
     this.status = this.stop || signal !== null ? "killed" : "exited";
     const { stdout, stderr } = this.observed;
-    this.judgement = this.launch.judge?.({ exitCode, stdout: keptTail(stdout), stderr: keptTail(stderr) });
+    const runnerStatus = this.process.collected.status?.readFrom(0).text ?? "";
+    this.judgement = this.launch.judge?.({
+      exitCode,
+      stdout: keptTail(stdout),
+      stderr: keptTail(stderr),
+      runnerStatus,
+    });
   }
 }
 

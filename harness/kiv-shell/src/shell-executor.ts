@@ -14,6 +14,8 @@ declare module "@quorvane-ai/trellon" {
   }
 }
 
+const MAX_STATUS_BYTES = 4096;
+
 /** The language that an executor's commands are written in. */
 export type ShellLanguage = "bash" | "pwsh";
 
@@ -89,7 +91,8 @@ export abstract class ShellExecutor extends Service {
     const launch = await this.prepare(spec);
     const limit = spec.onExpiry === "kill" ? deadline(spec.signal, spec.timeoutMs, COMMAND_TIMEOUT) : undefined;
     try {
-      const process = this.ctx.subprocess.spawn(this.spawnSpec(spec, launch.argv, limit?.signal ?? spec.signal));
+      const plain = this.spawnSpec(spec, launch.argv, limit?.signal ?? spec.signal);
+      const process = this.ctx.subprocess.spawn(asLaunched(plain, launch));
       return new RunningCommand(process, spec, launch, limit);
     } catch (error) {
       limit?.[Symbol.dispose]();
@@ -101,4 +104,12 @@ export abstract class ShellExecutor extends Service {
   protected async prepare(spec: ShellSpec): Promise<Launch> {
     return { argv: this.argv(spec) };
   }
+}
+
+function asLaunched(spec: SubprocessSpec, { hasStatusPipe, killAtOnce }: Launch): SubprocessSpec {
+  return {
+    ...spec,
+    ...(hasStatusPipe && { stdio: { ...spec.stdio, status: { maxBytes: MAX_STATUS_BYTES } } }),
+    ...(killAtOnce && { killAtOnce }),
+  };
 }

@@ -15,10 +15,10 @@ export class ByteTail {
   }
 
   append(chunk: Buffer): void {
-    const news = chunk.subarray(Math.max(0, chunk.length - this.limit));
-    if (this.end + news.length > this.memory.length) this.makeRoom(news.length);
-    this.memory.set(news, this.end);
-    this.end += news.length;
+    const added = chunk.subarray(Math.max(0, chunk.length - this.limit));
+    if (this.end + added.length > this.memory.length) this.makeRoom(added.length);
+    this.memory.set(added, this.end);
+    this.end += added.length;
     this.start = Math.max(this.start, this.end - this.limit);
   }
 

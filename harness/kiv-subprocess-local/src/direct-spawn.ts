@@ -53,7 +53,7 @@ function start(
       windowsHide: true,
     });
   } catch (error) {
-    // Some faults, such as arguments that are too long, are thrown and others are told by an event.
+    // Some faults, such as arguments that are too long, are thrown, and others come as an "error" event.
     return explained(error as Error, spec.cwd);
   } finally {
     channels.handOver();
@@ -68,7 +68,7 @@ function directChildResult(child: ChildProcess, cwd: string): Promise<ProcessOut
   });
 }
 
-/** On Windows, what was written before the end can arrive well after the news of it. */
+/** On Windows, output can arrive well after the "exit" event. */
 async function afterLastOutput(direct: Promise<ProcessOutcome>, child: ChildProcess): Promise<ProcessOutcome> {
   const closed = new Promise((resolve) => child.once("close", resolve));
   const outcome = await direct;

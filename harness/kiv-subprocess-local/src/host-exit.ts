@@ -5,7 +5,7 @@ const kills = new Set<() => void>();
 
 /** Calls `kill` when the harness's process ends in any way that lets it. It must not wait for anything. */
 export function onHostExit(kill: () => void): () => void {
-  // Its own function, so that every call has its own entry.
+  // A fresh closure, so that every call has its own entry.
   const entry = (): void => kill();
   if (kills.size === 0) listen();
   kills.add(entry);

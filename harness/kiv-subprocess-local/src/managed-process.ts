@@ -3,6 +3,7 @@ import {
   type ProcessOutcome,
   type StandardOutput,
   SUBPROCESS_CONTROL_FD,
+  SUBPROCESS_STATUS_FD,
   SubprocessError,
   type SubprocessSpec,
 } from "@quorvane-ai/kiv-subprocess";
@@ -34,18 +35,23 @@ export class OwnedProcess implements ManagedProcess {
   readonly stdout?: Duplex;
   readonly stderr?: Duplex;
   readonly control?: Duplex;
-  readonly collected: { readonly stdout?: OutputCollector; readonly stderr?: OutputCollector };
+  readonly collected: {
+    readonly stdout?: OutputCollector;
+    readonly stderr?: OutputCollector;
+    readonly status?: OutputCollector;
+  };
   /** The end of the range, also when that comes long after it was given up. */
   readonly emptied: Promise<void>;
   private readonly input: Duplex | undefined;
   private readonly owner: ContainmentOwner;
   private readonly graceMs: number;
+  private readonly killAtOnce: boolean;
   private readonly exit: Promise<void>;
   private readonly survival = Promise.withResolvers<never>();
   private stopping = false;
 
   constructor(spec: SubprocessSpec, launched: LaunchedProcess, spills: Spills) {
-    const { stdin, stdout, stderr, control } = spec.stdio;
+    const { stdin, stdout, stderr, control, status } = spec.stdio;
     const streamOf = (descriptor: number): Duplex => {
       const stream = launched.end(descriptor);
       // A program may end without reading its input. Whoever writes learns of it from the write itself.
@@ -58,6 +64,7 @@ export class OwnedProcess implements ManagedProcess {
     this.pid = launched.pid;
     this.owner = launched.owner;
     this.graceMs = spec.graceMs;
+    this.killAtOnce = spec.killAtOnce ?? false;
     if (stdin !== "ignore") {
       this.input = streamOf(0);
       if (stdin === "pipe") this.stdin = this.input;
@@ -68,9 +75,11 @@ export class OwnedProcess implements ManagedProcess {
     if (control) this.control = streamOf(SUBPROCESS_CONTROL_FD);
     const collectedStdout = collect(stdout, 1, "stdout");
     const collectedStderr = collect(stderr, 2, "stderr");
+    const collectedStatus = status && collect(status, SUBPROCESS_STATUS_FD, "status");
     this.collected = {
       ...(collectedStdout && { stdout: collectedStdout }),
       ...(collectedStderr && { stderr: collectedStderr }),
+      ...(collectedStatus && { status: collectedStatus }),
     };
     this.done = Promise.race([this.finishProcess(launched.direct), this.survival.promise]);
     this.emptied = this.finishRange(spec.signal);
@@ -121,7 +130,7 @@ export class OwnedProcess implements ManagedProcess {
     if (this.stopping) return;
     this.stopping = true;
     this.owner.signal("SIGTERM", reason);
-    if (await settlesWithin(this.exit, this.graceMs)) return;
+    if (!this.killAtOnce && (await settlesWithin(this.exit, this.graceMs))) return;
     this.owner.signal("SIGKILL", reason);
     if (await settlesWithin(this.exit, Math.max(this.graceMs, SHORTEST_KILL_WAIT_MS))) return;
     this.survival.reject(

@@ -65,7 +65,7 @@ export class ProcessGroupOwner implements ContainmentOwner {
     } catch (error) {
       return (error as NodeJS.ErrnoException).code !== "ESRCH";
     }
-    // The signal also reaches members that have ended and that nobody has collected.
+    // The signal also reaches zombies.
     const member = this.findLiveMember?.(this.groupId, this.knownMember);
     if (typeof member === "number") this.knownMember = member;
     return member !== false;

@@ -38,7 +38,7 @@ export class ProcessTreeOwner implements ContainmentOwner {
 /** The system's own program by its full path: a bare name would also be looked for in the working directory. */
 export function taskkill(pid: number, force: boolean): void {
   const program = join(process.env["SystemRoot"] ?? "C:\\Windows", "System32", "taskkill.exe");
-  // Its failure shows: the processes are still there.
+  // The exit code is ignored: after a failure, the processes show as survivors.
   spawnSync(program, ["/PID", String(pid), "/T", ...(force ? ["/F"] : [])], {
     stdio: "ignore",
     timeout: TASKKILL_TIMEOUT_MS,

@@ -1,4 +1,4 @@
-/** Whether the promise is kept or broken before the time has passed. */
+/** Whether the promise is fulfilled or rejected before the time has passed. */
 export function settlesWithin(promise: Promise<unknown>, ms: number): Promise<boolean> {
   return new Promise((resolve) => {
     const timer = setTimeout(resolve, ms, false);

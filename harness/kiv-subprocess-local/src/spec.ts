@@ -23,7 +23,7 @@ function abortedBeforeSpawn({ reason }: AbortSignal): Error {
 }
 
 function reasonText(reason: unknown): string {
-  // The platform's own reason stands for none.
+  // The default AbortError means that no reason was given.
   if (reason instanceof DOMException && reason.name === "AbortError") return "aborted";
   try {
     return String(reason);

@@ -10,7 +10,7 @@ const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 /** Where output goes that outgrows the memory. */
 export interface Spills {
   create(label: string): SpillFile;
-  /** Told when the whole output can't be kept after all. */
+  /** Called when the whole output can't be kept after all. */
   onFailure(error: unknown, label: string): void;
 }
 

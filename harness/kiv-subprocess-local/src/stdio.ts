@@ -8,12 +8,14 @@ import { type LinuxPipe, openLinuxPipe } from "./libc.ts";
 /** What each descriptor of the child is: nothing, a pipe to the harness, or a descriptor of the harness. */
 export type DescriptorPlan = ("ignore" | "pipe" | "overlapped" | number)[];
 
-export function descriptorPlan({ stdin, stdout, stderr, control }: SubprocessSpec["stdio"]): DescriptorPlan {
+export function descriptorPlan({ stdin, stdout, stderr, control, status }: SubprocessSpec["stdio"]): DescriptorPlan {
   const plan: DescriptorPlan = [
     stdin === "ignore" ? "ignore" : "pipe",
     stdout === "inherit" ? 1 : "pipe",
     stderr === "inherit" ? 2 : "pipe",
   ];
+  // SUBPROCESS_STATUS_FD is the one after the standard streams.
+  if (status) plan.push("pipe");
   if (!control) return plan;
   while (plan.length < SUBPROCESS_CONTROL_FD) plan.push("ignore");
   // The same as "pipe" but on Windows, where the child's end needs it to be read and written at once.
@@ -53,7 +55,7 @@ export function openChannels(stdio: SubprocessSpec["stdio"], platform: NodeJS.Pl
   };
 }
 
-/** Without it the runtime's socket serves; where descriptors have run out, the runtime says so. */
+/** On failure the runtime's socket serves instead. If descriptors have run out, the spawn reports that. */
 function tryLinuxPipe(): LinuxPipe | undefined {
   try {
     return openLinuxPipe();
@@ -62,7 +64,7 @@ function tryLinuxPipe(): LinuxPipe | undefined {
   }
 }
 
-/** Stands for the stream to a process that never came to be. */
+/** Stands in for the stream of a process that failed to start. */
 function endedStream(): Duplex {
   return new PassThrough().end();
 }

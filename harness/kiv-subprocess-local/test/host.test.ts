@@ -7,16 +7,17 @@ import { text } from "node:stream/consumers";
 import { test, type TestContext } from "node:test";
 import { isRunning } from "./support.ts";
 
+const HOST = join(import.meta.dirname, "fixtures", "host.ts");
 const linuxOnly = process.platform === "linux" ? false : "reads /proc";
 
-/** The superuser may read everything, unless it has no powers. */
-const withoutPowers =
+/** Root may read everything, unless it has no capabilities. */
+const withoutCapabilities =
   process.platform === "linux" && process.getuid?.() === 0
     ? ["setpriv", "--bounding-set=-all", "--inh-caps=-all"]
     : ["env"];
 
 function startHost(t: TestContext, end: string, script: string) {
-  const program = [...withoutPowers, process.execPath, join(import.meta.dirname, "fixtures", "host.ts"), end, script];
+  const program = [...withoutCapabilities, process.execPath, "--disable-sigusr1", HOST, end, script];
   // Started carelessly, with a file open that is none of its business.
   const host = spawn("bash", ["-c", 'exec "$0" "$@" 20>&1', ...program], {
     cwd: tmpdir(),
@@ -52,4 +53,10 @@ test("a program finds no secret or open file of the harness", { skip: linuxOnly 
   assert.match(output, /^EDITOR=vi$/m);
   assert.doesNotMatch(output, /secret/);
   assert.match(errors, /environ: Permission denied\n.*\/dev\/fd\/20: No such file/);
+});
+
+test("a program gets the SIGUSR1 that the harness blocks for itself", { skip: linuxOnly }, async (t) => {
+  const host = startHost(t, "exit", "trap 'echo caught' USR1; kill -USR1 $$ $PPID; echo ready");
+  // Once in a terminal, and once without.
+  assert.match(await text(host.stdout), /^caught\s+ready\s+caught\s+ready\s+$/);
 });

@@ -70,7 +70,7 @@ test("without the means of Linux, a process is held by its group all the same", 
   await child.waitForExit();
 });
 
-test("Windows: output that arrives after the news of the end is waited for, but not for ever", async (t) => {
+test("Windows: output that arrives after the exit event is waited for, but not for ever", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const start = (script: string) =>
     spawnSubprocess(bash(script), { PATH: process.env["PATH"] ?? "" }, noSpills, "win32");

@@ -101,7 +101,7 @@ test("a process of another user in a terminal is reported, and keeps no other fr
   assert.ok(!isRunning(foreign));
 });
 
-/** Keeps what is done to it. News of its program's end never comes. */
+/** Records what is done to it. Its exit event never comes. */
 function silentTerminal(events: unknown[]): PseudoTerminal {
   return {
     pid: 7,
@@ -130,7 +130,7 @@ test("Windows: a terminal gets the signals that the platform has", async () => {
   }
 });
 
-test("Windows: a terminal closes, whether or not its shell can be identified and its end is told", async () => {
+test("Windows: a terminal closes, whether or not its shell can be identified and its exit is reported", async () => {
   const closeWith = async (started: string | undefined): Promise<unknown[]> => {
     const events: unknown[] = [];
     let active = true;

@@ -18,7 +18,7 @@ export function withholdFromChildren(name: string): void {
  * The function returned takes them away again.
  */
 export function layChildVariables(variables: () => Readonly<ChildVariables>): () => void {
-  // Its own function, so that the same one can be laid twice and taken away once.
+  // A fresh closure, so that the same one can be laid twice and taken away once.
   const layer = (): Readonly<ChildVariables> => variables();
   layers.add(layer);
   return () => void layers.delete(layer);

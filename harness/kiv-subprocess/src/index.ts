@@ -9,7 +9,14 @@ export {
 export { SubprocessError, SubprocessExecutableNotFoundError } from "./errors.ts";
 export type { CollectedOutput, ManagedProcess, OutputPage, ProcessOutcome } from "./process.ts";
 export { SubprocessRuntime } from "./runtime.ts";
-export type { InputFeed, OutputCollection, StandardInput, StandardOutput, SubprocessSpec } from "./spec.ts";
+export {
+  type InputFeed,
+  type OutputCollection,
+  type StandardInput,
+  type StandardOutput,
+  SUBPROCESS_STATUS_FD,
+  type SubprocessSpec,
+} from "./spec.ts";
 export { spillDirectory } from "./spill-directory.ts";
 export type {
   ForegroundProcess,

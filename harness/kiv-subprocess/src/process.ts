@@ -21,10 +21,14 @@ export interface ManagedProcess {
   readonly stderr?: Readable;
   readonly control?: Duplex;
   /** Only the outputs that are collected. */
-  readonly collected: { readonly stdout?: CollectedOutput; readonly stderr?: CollectedOutput };
+  readonly collected: {
+    readonly stdout?: CollectedOutput;
+    readonly stderr?: CollectedOutput;
+    readonly status?: CollectedOutput;
+  };
   /** The end of the process and of all its descendants. Fails when some survive their kill. */
   waitForExit(): Promise<void>;
-  /** Begins to end the process and its descendants: a polite signal, and after the grace period the kill. */
+  /** Begins to end the process and its descendants: SIGTERM, and SIGKILL after the grace period. */
   terminate(): void;
 }
 

@@ -1,3 +1,6 @@
+/** Where a program finds its status pipe. */
+export const SUBPROCESS_STATUS_FD = 3;
+
 /** One program to start. */
 export interface SubprocessSpec {
   /** The program and its arguments. No shell reads them. */
@@ -11,9 +14,13 @@ export interface SubprocessSpec {
     readonly stderr: StandardOutput;
     /** Opens a stream to the program that goes both ways, beside the standard ones. */
     readonly control?: "pipe";
+    /** Opens a pipe on which a wrapper, such as a sandbox runner, reports apart from the output of what it runs. */
+    readonly status?: OutputCollection;
   };
   /** How long the process gets between the request to end and the kill, in milliseconds. */
   readonly graceMs: number;
+  /** The kill follows the request to end at once, with no grace period. */
+  readonly killAtOnce?: boolean;
   /** Ends the process and its descendants as `terminate` does. */
   readonly signal?: AbortSignal;
 }

@@ -8,7 +8,7 @@ export interface JobChunk {
   readonly text: string;
 }
 
-/** The news of a job's output. In which order the two streams were written is lost. */
+/** A job's output since the last read. In which order the two streams were written is lost. */
 export function ringDelta(chunks: readonly JobChunk[]): string {
   const textOf = (isStderr: boolean): string =>
     chunks

@@ -3,7 +3,7 @@ import type {} from "@quorvane-ai/kiv-shell-env";
 import { defineTool, ToolContextUnavailableError, type ToolExecution } from "@quorvane-ai/kiv-tools";
 import type {} from "@quorvane-ai/kiv-working-directory";
 import type { Context } from "@quorvane-ai/trellon";
-import { PARAMETERS, validateBashArgs, validatePwshArgs } from "./arguments.ts";
+import { PARAMETERS, type ShellArguments, validateBashArgs, validatePwshArgs } from "./arguments.ts";
 import { startInBackground } from "./background.ts";
 import { presentBashCall, presentBashResult } from "./cards.ts";
 import { canonicalBashResult, canonicalPwshResult, VALUE } from "./command-value.ts";
@@ -22,6 +22,14 @@ export const shellTool = (ctx: Context) => {
   const { shell } = ctx;
   const { language } = shell;
   const { validate, canonicalResult } = DIALECTS[language];
+  /** Fails for a call that can't run. */
+  const prepare = async (args: ShellArguments, execution: ToolExecution) => {
+    const { agent, sandboxMode } = execution;
+    const sandboxPolicy = ctx.get("sandboxPolicy")?.resolve({ session: agent?.session, mode: sandboxMode });
+    validate(args, sandboxPolicy?.mode);
+    const jobs = args.run_in_background ? jobsOf(ctx) : undefined;
+    return { sandboxPolicy, jobs, workdir: await workdirOf(ctx, args.workdir, execution) };
+  };
   return defineTool({
     name: language,
     description: DESCRIPTIONS[language],
@@ -38,16 +46,17 @@ export const shellTool = (ctx: Context) => {
     },
     presentCall: presentBashCall,
     presentResult: presentBashResult,
+    async checkEscalation(args, execution) {
+      await prepare(args, execution);
+    },
     async execute(args, execution) {
-      const { agent, signal, sandboxMode } = execution;
-      const sandboxPolicy = ctx.get("sandboxPolicy")?.resolve({ session: agent?.session, mode: sandboxMode });
-      validate(args, sandboxPolicy?.mode);
-      const { command, timeoutMs, run_in_background: inBackground = false } = args;
-      const jobs = inBackground ? jobsOf(ctx) : undefined;
+      const { agent, signal } = execution;
+      const { command, timeoutMs } = args;
+      const { sandboxPolicy, jobs, workdir } = await prepare(args, execution);
       const spec = shell.resolve({
         command,
         timeoutMs,
-        workdir: await workdirOf(ctx, args.workdir, execution),
+        workdir,
         kivEnv: await ctx.shellEnv.variablesFor(agent),
         sandboxPolicy,
         // A job without a limit of its own runs until somebody ends it.

@@ -42,7 +42,12 @@ test("a command that the session's mode forbids changes nothing, and the model l
   assert.deepEqual(readdirSync(cwd), []);
   assert.equal(textOf(await run("echo ok", { sandbox_permissions: "read-only" })), "ok\n");
 
-  root.on("approval/request", async () => "allowed-once" as const);
+  let asked = 0;
+  root.on("approval/request", async () => ((asked += 1), "allowed-once" as const));
+  for (const faulty of [{ run_in_background: true }, { description: " " }, { workdir: "missing" }]) {
+    assert.equal((await run("touch file", { ...wider, ...faulty })).isError, true);
+  }
+  assert.equal(asked, 0, "nobody is asked about a call that is bound to fail");
   assert.equal(textOf(await run("touch file", wider)), "(no output)");
   assert.deepEqual(readdirSync(cwd), ["file"]);
   assert.match(textOf(await run("touch other")), /file access denied/);

@@ -73,6 +73,10 @@ export const applyPatchTool = (ctx: Context, sandbox: FsSandboxController) =>
     },
     presentCall: ({ patch }) => presentPatch(patch),
     presentResult: (_, result) => presentDiffs(result),
+    reportsPartialWork: true,
+    async checkEscalation({ patch }, execution) {
+      await checkPatch(ctx, sandbox, patch, execution);
+    },
     async execute({ patch }, execution) {
       const steps = await checkPatch(ctx, sandbox, patch, execution);
       const operations = await commitPatch(ctx, sandbox, steps, execution);

@@ -1,3 +1,4 @@
+import { boundedDiff } from "@quorvane-ai/kiv-fs-patch";
 import type { FileDiff, ToolResult, ToolResultCard } from "@quorvane-ai/kiv-tools";
 import { structuredPatch } from "diff";
 
@@ -11,18 +12,17 @@ export interface FileChange {
 }
 
 const CONTEXT_LINES = 3;
-/** The comparison takes time that grows with the square of this. */
-const MAX_EDIT_LENGTH = 2000;
 /** Comparing longer texts holds up the whole process for seconds, and all of them may end up in the result. */
 const MAX_COMPARED_LENGTH = 1024 * 1024;
 
-/** The changed regions of a file, each with a few lines around it. */
+/** The changed regions of a file, each with a few lines around it. Where finding them costs too much, the whole file. */
 export function diffsOf({ path, before, after }: FileChange): FileDiff[] {
   if (before === null) return [];
   if (after === null) return [{ path, oldText: before, newText: "" }];
   if (Math.max(before.length, after.length) > MAX_COMPARED_LENGTH) return [];
-  const options = { context: CONTEXT_LINES, maxEditLength: MAX_EDIT_LENGTH };
-  const patch = structuredPatch(path, path, before, after, undefined, undefined, options);
+  const patch = boundedDiff(before.length + after.length, (bounds) =>
+    structuredPatch(path, path, before, after, undefined, undefined, { context: CONTEXT_LINES, ...bounds }),
+  );
   if (!patch) return [{ path, oldText: before, newText: after }];
   return patch.hunks.map(({ lines }) => ({ path, oldText: sideOf("-", lines), newText: sideOf("+", lines) ?? "" }));
 }

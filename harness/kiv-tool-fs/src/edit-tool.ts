@@ -2,7 +2,7 @@ import { defineTool, ToolArgsError } from "@quorvane-ai/kiv-tools";
 import type { Context } from "@quorvane-ai/trellon";
 import { diffsOf, presentDiffs } from "./change-diffs.ts";
 import type { FsSandboxController } from "./sandbox-controller.ts";
-import { resolveTarget } from "./tool-targets.ts";
+import { assertAsExpected, resolveTarget } from "./tool-targets.ts";
 
 export const editTool = (ctx: Context, sandbox: FsSandboxController) =>
   defineTool({
@@ -38,9 +38,16 @@ export const editTool = (ctx: Context, sandbox: FsSandboxController) =>
       locations: [{ path }],
     }),
     presentResult: (_, result) => presentDiffs(result),
+    async checkEscalation({ file_path: path, old_string: oldString, new_string: newString }, execution) {
+      validateEdit(path, oldString, newString);
+      const target = await resolveTarget(ctx, path, execution);
+      await sandbox.check(target, execution, async () => {
+        const expectation = await ctx.waterfall("fs/edit-intent", target, execution, async () => undefined);
+        await assertAsExpected(ctx, target, expectation, execution);
+      });
+    },
     async execute({ file_path: path, old_string: oldString, new_string: newString, replace_all }, execution) {
-      const violations = violationsOf(path, oldString, newString);
-      if (violations.length > 0) throw new ToolArgsError(violations);
+      validateEdit(path, oldString, newString);
       const target = await resolveTarget(ctx, path, execution);
       const edit = { oldString, newString, replaceAll: replace_all ?? false };
       const { before, after } = await sandbox.change(target, execution, async (policy) => {
@@ -51,10 +58,11 @@ export const editTool = (ctx: Context, sandbox: FsSandboxController) =>
     },
   });
 
-function violationsOf(path: string, oldString: string, newString: string): string[] {
-  return [
+function validateEdit(path: string, oldString: string, newString: string): void {
+  const violations = [
     ...(path.trim() === "" ? ["file_path must be a non-empty string"] : []),
     ...(oldString === "" ? ["old_string must be a non-empty string"] : []),
     ...(oldString === newString ? ["old_string and new_string must differ"] : []),
   ];
+  if (violations.length > 0) throw new ToolArgsError(violations);
 }

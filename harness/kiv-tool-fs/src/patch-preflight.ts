@@ -4,7 +4,7 @@ import { applyHunks, type PatchHunk, type PatchOperation } from "@quorvane-ai/ki
 import type { SandboxPolicy } from "@quorvane-ai/kiv-sandbox-policy";
 import type { ToolExecution } from "@quorvane-ai/kiv-tools";
 import type { Context } from "@quorvane-ai/trellon";
-import { withRemedy } from "./sandbox-controller.ts";
+import { withRemedy } from "./remedy.ts";
 import { resolveTarget } from "./tool-targets.ts";
 
 /** An operation that could be done when it was checked. */
@@ -49,7 +49,7 @@ export class Preflight {
       const destination = await this.destinationOf(operation.moveTo, target);
       return { operation, target, destination, ...(await this.checkUpdate(operation.hunks, target, destination)) };
     } catch (error) {
-      throw withRemedy(error, target, this.policy);
+      throw await withRemedy(this.ctx.fs, error, target, this.policy, this.execution.signal);
     }
   }
 

@@ -1,14 +1,8 @@
-import {
-  type FsDeleteResult,
-  type FsEditResult,
-  FsError,
-  type FsObservation,
-  type FsTarget,
-  type FsWriteResult,
-} from "@quorvane-ai/kiv-fs";
-import { sandboxDenialMarker, type SandboxPolicy, type SandboxPolicyService } from "@quorvane-ai/kiv-sandbox-policy";
+import type { FsDeleteResult, FsEditResult, FsObservation, FsTarget, FsWriteResult } from "@quorvane-ai/kiv-fs";
+import type { SandboxPolicy, SandboxPolicyService } from "@quorvane-ai/kiv-sandbox-policy";
 import type { ToolExecution } from "@quorvane-ai/kiv-tools";
 import type { Context } from "@quorvane-ai/trellon";
+import { withRemedy } from "./remedy.ts";
 import { announceObservation } from "./tool-targets.ts";
 
 /** Has the tools change files under the sandbox policy of each call, and says what to do when a change is refused. */
@@ -28,6 +22,17 @@ export class FsSandboxController {
     return this.policies?.resolve({ session: agent?.session, mode: sandboxMode });
   }
 
+  /** Fails as a change would that the sandbox or `precondition` refuses, and changes nothing. */
+  async check(target: FsTarget, execution: ToolExecution, precondition: () => Promise<unknown>): Promise<void> {
+    const policy = this.policyOf(execution);
+    try {
+      await this.ctx.fs.assertMutable(target, policy);
+      await precondition();
+    } catch (error) {
+      throw await withRemedy(this.ctx.fs, error, target, policy, execution.signal);
+    }
+  }
+
   /** Makes one change. Afterwards the agent knows the file as it is then, and may change it again. */
   async change<Result extends FsWriteResult | FsEditResult | FsDeleteResult>(
     target: FsTarget,
@@ -42,19 +47,7 @@ export class FsSandboxController {
       announceObservation(this.ctx, target, observation, execution);
       return result;
     } catch (error) {
-      throw withRemedy(error, target, policy);
+      throw await withRemedy(this.ctx.fs, error, target, policy, execution.signal);
     }
   }
-}
-
-/** The same failure, with what the model has to do about it. */
-export function withRemedy(error: unknown, { displayPath }: FsTarget, policy: SandboxPolicy | undefined): unknown {
-  if (!(error instanceof FsError)) return error;
-  const { code, message } = error;
-  const reworded = (text: string): FsError => new FsError(text, code, { cause: error });
-  if (code === "FS_NOT_OBSERVED") {
-    return reworded(`cannot modify "${displayPath}": file has not been read — read the file, then retry`);
-  }
-  if (code === "FS_STALE_VERSION") return reworded(`${message} — re-read the file, then retry`);
-  return code === "FS_SANDBOX_DENIED" && policy ? reworded(sandboxDenialMarker(policy.mode)) : error;
 }

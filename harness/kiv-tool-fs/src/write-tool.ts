@@ -2,7 +2,7 @@ import { defineTool } from "@quorvane-ai/kiv-tools";
 import type { Context } from "@quorvane-ai/trellon";
 import { diffsOf, presentDiffs } from "./change-diffs.ts";
 import type { FsSandboxController } from "./sandbox-controller.ts";
-import { resolveTarget } from "./tool-targets.ts";
+import { assertAsExpected, resolveTarget } from "./tool-targets.ts";
 
 export const writeTool = (ctx: Context, sandbox: FsSandboxController) =>
   defineTool({
@@ -39,6 +39,13 @@ export const writeTool = (ctx: Context, sandbox: FsSandboxController) =>
       locations: [{ path }],
     }),
     presentResult: (_, result) => presentDiffs(result),
+    async checkEscalation({ file_path: path }, execution) {
+      const target = await resolveTarget(ctx, path, execution);
+      await sandbox.check(target, execution, async () => {
+        const expectation = await ctx.waterfall("fs/write-intent", target, execution, async () => undefined);
+        await assertAsExpected(ctx, target, expectation, execution);
+      });
+    },
     async execute({ file_path: path, content }, execution) {
       const target = await resolveTarget(ctx, path, execution);
       const { operation, before, after } = await sandbox.change(target, execution, async (policy) => {

@@ -175,6 +175,19 @@ test("a patch that is stopped half-way tells what it did", async (t) => {
   );
 });
 
+test("a patch that is aborted half-way tells which files it changed", async (t) => {
+  const { root, at, call } = await startFileTools(t);
+  const patch = patchOf(...["a", "b", "c", "d"].flatMap((name) => [`*** Add File: ${name}`, "+text"]));
+  const controller = new AbortController();
+  root.on("fs/observed", ({ displayPath }) => {
+    if (displayPath === at("b")) controller.abort();
+  });
+  const result = await call("apply_patch", { patch }, controller.signal);
+  assert.match(textOf(result), /^Patch stopped at operation 3 \(add c\): .*aborted\n.* not begun: 1\. .*\nA a\nA b$/);
+  assert.partialDeepStrictEqual(result, { value: { cancelled: true, affectedPaths: ["a", "b"] } });
+  assert.deepEqual(readdirSync(at("")).sort(), ["a", "b"]);
+});
+
 test("two patches that move files to each other's place end soon", { timeout: 30_000 }, async (t) => {
   const { at, call } = await withFiles(t, { a: "a\n", b: "b\n" });
   const move = (from: string, to: string) =>

@@ -44,6 +44,21 @@ test("a file is changed only by who knows it as it is", async (t) => {
   assert.equal(readFileSync(at("file"), "utf8"), "four\n");
 });
 
+test("a file that isn't text stays guarded, and the model isn't sent to read it", async (t) => {
+  const { at, call } = await startFileTools(t);
+  writeFileSync(at("was-text"), "text");
+  await call("read", { file_path: "was-text" });
+  const contents = { binary: "a\0b", latin: "caf\xe9", "was-text": "\0" };
+  for (const [name, content] of Object.entries(contents)) {
+    writeFileSync(at(name), content, "latin1");
+    const advice = `cannot modify "${at(name)}": it is not a UTF-8 text file — use a command to replace or delete it`;
+    assert.equal(textOf(await call("write", { file_path: name, content: "lost" })), `Error: ${advice}`);
+    const patch = `*** Begin Patch\n*** Delete File: ${name}\n*** End Patch`;
+    assert.ok(textOf(await call("apply_patch", { patch })).endsWith(advice), name);
+    assert.equal(readFileSync(at(name), "latin1"), content);
+  }
+});
+
 test("edits that can't be meant are refused before any file is touched", async (t) => {
   const { call } = await startFileTools(t);
   const result = await call("edit", { file_path: "", old_string: "", new_string: "" });
@@ -72,9 +87,25 @@ test("a refusal of the sandbox reaches the model as such, and a person can lift 
   }
   assert.equal(readFileSync(at("file"), "utf8"), "old\n");
 
-  root.on("approval/request", async () => "allowed-once" as const);
-  const leave = { sandbox_permissions: "workspace-write", justification: "The fix belongs there." };
-  await call("write", { file_path: "file", content: "allowed", ...leave });
+  const asked: string[] = [];
+  root.on("approval/request", async ({ toolName }) => (asked.push(toolName), "allowed-once" as const));
+  const wider = { sandbox_permissions: "workspace-write", justification: "The fix belongs there." };
+  writeFileSync(at("unread"), "old\n");
+  const needless: [name: string, args: object, answer: RegExp][] = [
+    ["read", { file_path: "file" }, /1: old/],
+    ["write", { file_path: "unread", content: "new" }, /has not been read/],
+    ["write", { file_path: "../outside", content: "new" }, /denied under workspace-write mode/],
+    ["edit", { file_path: "unread", old_string: "old", new_string: "new" }, /has not been read/],
+    ["edit", { file_path: "file", old_string: "old", new_string: "old" }, /must differ/],
+    ["apply_patch", { patch: patch.replace("-old", "-missing") }, /does not apply/],
+  ];
+  for (const [name, args, answer] of needless) assert.match(textOf(await call(name, { ...args, ...wider })), answer);
+  assert.deepEqual(asked, []);
+
+  await call("apply_patch", { patch, ...wider });
+  await call("edit", { file_path: "file", old_string: "new", new_string: "newer", ...wider });
+  assert.equal(readFileSync(at("file"), "utf8"), "newer\n");
+  await call("write", { file_path: "file", content: "allowed", ...wider });
   await call("write", { file_path: "file", content: "not allowed" });
   assert.equal(readFileSync(at("file"), "utf8"), "allowed");
 });
@@ -99,4 +130,12 @@ test("clients see what a change made of a file", async (t) => {
   await call("read", { file_path: "large" });
   const edited = await call("edit", { file_path: "large", old_string: "x", new_string: "y", replace_all: true });
   assert.ok(!edited.isError && JSON.stringify(edited.meta) === '{"diffs":[]}', "they don't get all of a large one");
+
+  // Lines that are all alike match at every offset, which makes an exact comparison take seconds.
+  const [before, after] = ["b\na\n".repeat(200_000), `a\na\n${"b\na\n".repeat(199)}`.repeat(1000)];
+  writeFileSync(at("similar"), before);
+  await call("read", { file_path: "similar" });
+  const { meta } = await call("write", { file_path: "similar", content: after });
+  const coarse = { diffs: [{ path: "similar", oldText: before, newText: after }] };
+  assert.ok(JSON.stringify(meta) === JSON.stringify(coarse), "past a bound on the work, the difference is coarse");
 });

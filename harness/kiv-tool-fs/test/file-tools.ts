@@ -22,7 +22,7 @@ export interface FileTools {
   readonly root: Context;
   readonly at: (name: string) => string;
   /** Runs one call of the agent that works in the directory. */
-  readonly call: (name: string, args: object) => Promise<ToolResult>;
+  readonly call: (name: string, args: object, signal?: AbortSignal) => Promise<ToolResult>;
   readonly setMode: (mode: SandboxMode) => void;
 }
 
@@ -61,9 +61,9 @@ export async function startFileTools(
     root,
     at: (name) => join(cwd, name),
     setMode: (mode) => root.sandboxPolicy.setMode(agent.session, mode),
-    async call(name, args) {
+    async call(name, args, signal = new AbortController().signal) {
       const call = { type: "tool-call", id: ToolCallId(name), name, arguments: JSON.stringify(args) } as const;
-      const { results } = await root.tools.execute({ calls: [call], agent, signal: new AbortController().signal });
+      const { results } = await root.tools.execute({ calls: [call], agent, signal });
       if (!results[0]) throw new Error("the call has no result");
       return results[0].result;
     },

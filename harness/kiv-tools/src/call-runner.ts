@@ -23,6 +23,9 @@ const TOOL_TIMEOUT = "TOOL_TIMEOUT";
 const REVIEW_TIMEOUT = "TOOL_REVIEW_TIMEOUT";
 /** How long the hooks after a call may still take once the call is aborted. */
 const REVIEW_GRACE_MS = 1000;
+const REPORT_TIMEOUT = "TOOL_REPORT_TIMEOUT";
+/** How long an aborted tool may take to report its partial work: enough to finish one write on a slow disk. */
+const REPORT_GRACE_MS = 10_000;
 
 /** Takes a call through the hooks before its tool, the tool itself, and the hooks after it. */
 export class CallRunner {
@@ -55,10 +58,10 @@ export class CallRunner {
     const { execution } = call;
     const { signal } = execution;
     const result = await this.outcomeOf(call);
-    // What limits the tool alone has ended with it.
+    // The tool's own deadline and the hook's signal end with the tool.
     if (execution.signal !== signal && !execution.signal.aborted) execution.signal = signal;
     if (call.gate === undefined) return this.finish(call, await this.reviewInTime(call, result, signal));
-    // A hook takes down after a call what it has set up before it, so the hooks after it wait for those before it.
+    // Post-execute hooks undo what pre-execute hooks have set up, so they wait for those to end.
     const review = (): Promise<ToolResult> => this.review(call, result);
     this.unfinished.add(execution.agent, call.gate.then(review, review));
     return this.finish(call, result);
@@ -76,7 +79,7 @@ export class CallRunner {
       if (decision.kind !== "allow") {
         throw new ToolRefusedError(decision.reason, decision.info ?? { code: "TOOL_DENIED" });
       }
-      await approveSandboxMode(this.ctx, call);
+      await approveSandboxMode(this.ctx, call, definition);
       if (call.isWithdrawn()) throw new ToolNotFoundError(execution.name);
 
       using fused = decision.signal && fuseToolSignals(execution.signal, decision.signal);
@@ -116,8 +119,11 @@ export class CallRunner {
     try {
       return await waitFor(work, signal);
     } catch (error) {
-      if (signal.aborted) this.unfinished.add(agent, work);
-      throw error;
+      if (!signal.aborted) throw error;
+      this.unfinished.add(agent, work);
+      if (!definition.reportsPartialWork) throw error;
+      using grace = deadline(undefined, REPORT_GRACE_MS, REPORT_TIMEOUT);
+      return await waitFor(work, grace.signal);
     }
   }
 
@@ -164,7 +170,7 @@ export class CallRunner {
       const observers = this.ctx.events.dispatch("emit", [carrier, "tools/result", execution, result]);
       for (const observer of observers) Promise.try(() => observer(execution, result)).catch(warn);
     } catch (error) {
-      // Somebody keeps the event from all of them.
+      // The dispatch itself failed, so no observer was called.
       warn(error);
     }
   }

@@ -54,7 +54,7 @@ export function pendingCall(call: ToolCall, batch: ToolBatch, registry: ToolRegi
   };
 }
 
-/** Whether a call may run beside others. All doubts say that it runs alone. */
+/** Whether a call may run beside others. In doubt it runs alone. */
 export function executionMode({ execution, registration, fault }: PendingCall): "parallel" | "exclusive" {
   if (fault) return "exclusive";
   try {

@@ -21,6 +21,17 @@ export interface ToolDefinition<Args = JsonObject, Value = JsonValue> {
   readonly timeoutMs?: number;
   /** Does the work and answers with lossless JSON. What it throws becomes an error result. */
   execute(args: Args, execution: ToolExecution): Value | Promise<Value>;
+  /**
+   * Only a tool that has this can use another sandbox mode than its session's; for others, nobody is asked. It is called
+   * before the approval is requested, with the wanted mode in the execution, and throws what the call is bound to fail
+   * with even so. It must change nothing.
+   */
+  checkEscalation?(args: Args, execution: ToolExecution): void | Promise<void>;
+  /**
+   * True: when the call is aborted, `execute` soon answers with what it has done so far, and that is the result. When it
+   * fails or takes too long instead, the call counts as aborted.
+   */
+  readonly reportsPartialWork?: boolean;
   /** True: the call may run beside others. Without this, or with any other answer, it runs alone. */
   isConcurrencySafe?(args: Args): boolean;
   /** The last word on what the model sees of a result. Nothing leaves it as it is. */

@@ -39,7 +39,7 @@ declare module "@quorvane-ai/trellon" {
   interface Events {
     /** Decides whether a call's tool runs. A listener that doesn't call `next` decides alone. */
     "tools/pre-execute"(execution: ToolExecution, next: () => Promise<PreExecuteDecision>): Promise<PreExecuteDecision>;
-    /** Asks for a person's leave. Only "allowed-once" gives it, and nobody's answer is a no. */
+    /** Asks for a person's approval. Only "allowed-once" gives it; with no listener, the request is rejected. */
     "approval/request"(request: ApprovalRequest, next: () => Promise<ApprovalAnswer>): Promise<ApprovalAnswer>;
     /** Comes exactly once for each call whose turn came, whatever became of it. */
     "tools/post-execute"(

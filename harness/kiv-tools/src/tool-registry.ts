@@ -24,7 +24,7 @@ export class ToolRegistry {
   }
 
   restrict(ctx: Context, filter: ToolFilter): () => Promise<void> {
-    // Doing nothing would leave open what the caller means to close.
+    // Ignoring the call would leave tools available that the caller means to restrict.
     if (scopeOf(ctx) === undefined) throw new TypeError("tools can be restricted only through the context of a scope");
     if (!filter.allow && !filter.deny) throw new TypeError("a tool filter must declare allow and/or deny");
     return this.layers.effect(ctx, (layer) => layer.restrict(filter), { label: "tools.restrict()" });

@@ -14,7 +14,7 @@ test("a call runs in another sandbox mode only when exactly that was allowed", a
   await root.sessions.publish(session);
   const agent = createAgent(undefined, { session });
   const ranIn: (SandboxMode | undefined)[] = [];
-  tools.register(textTool("bash", (_, { sandboxMode }) => (ranIn.push(sandboxMode), "ran")));
+  tools.register(textTool("bash", (_, { sandboxMode }) => (ranIn.push(sandboxMode), "ran"), { checkEscalation() {} }));
   const full = { sandbox_permissions: "danger-full-access", justification: "The build writes to /opt." };
 
   const refusal = 'Error: running "bash" in sandbox mode "danger-full-access" was not approved';
@@ -34,7 +34,7 @@ test("a call runs in another sandbox mode only when exactly that was allowed", a
   const { callId, toolName, reason, sandboxMode, displayReason } = asked[2] ?? assert.fail("nobody was asked");
   assert.deepEqual([callId, toolName, reason, sandboxMode], ["bash", "bash", full.justification, "danger-full-access"]);
   assert.match(displayReason.de, /danger-full-access.*The build writes/);
-  // The session's own mode needs no leave, and neither does a call that asks for nothing.
+  // The session's own mode needs no approval, and neither does a call that asks for nothing.
   await run("bash", { sandbox_permissions: "workspace-write" }, { agent });
   await run("bash", {}, { agent });
   root.sandboxPolicy.setMode(session, "danger-full-access");

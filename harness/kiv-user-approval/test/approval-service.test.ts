@@ -30,6 +30,7 @@ test('under "never" nobody is asked, and nothing leaves the sandbox', async (t) 
     description: "",
     parameters: { type: "object" },
     output: { schema: {}, render: () => [] },
+    checkEscalation() {},
     execute: () => ++runs,
   });
   const text = JSON.stringify({ sandbox_permissions: "danger-full-access", justification: "I want out." });

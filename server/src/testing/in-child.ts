@@ -46,7 +46,7 @@ async function startChild(env: Environment, now: string, features: readonly stri
   const child = new WatchedProcess(
     fork(join(import.meta.dirname, "child-main.ts"), [now, ...features], {
       env: { HOME, PATH, TMPDIR, NODE_COMPILE_CACHE, ...env },
-      execArgv: [],
+      execArgv: ["--disable-sigusr1"],
       silent: true,
     }),
   );

@@ -1,7 +1,7 @@
 /** Names a process so that a later one with the same pid never passes for it. */
 export interface ProcessIdentity {
   readonly pid: number;
-  /** When it started, in the platform's own writing: compared, never read. */
+  /** When it started, in the platform's own format: compared, never parsed. */
   readonly started: string;
 }
 

@@ -18,7 +18,7 @@ export interface LinuxProcessStatus {
 /** Where Linux tells about processes. */
 export const PROC = "/proc";
 
-/** Ended and not yet collected by the parent, or on the way there. */
+/** Zombie or dead. */
 const QUIESCENT_STATES = "ZXx";
 
 export function isQuiescent(state: string | undefined): boolean {

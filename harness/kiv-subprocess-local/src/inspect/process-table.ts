@@ -4,7 +4,7 @@ export interface ProcessRow extends ProcessIdentity {
   readonly parentPid: number;
   /** Absent where the platform doesn't list it. */
   readonly session?: number;
-  /** Ended, and only waiting to be collected. */
+  /** A zombie: ended, and not yet reaped. */
   readonly quiescent?: boolean;
 }
 
@@ -14,7 +14,7 @@ export function processTree<Row extends { readonly pid: number; readonly parentP
   rootPid: number,
 ): Row[] {
   const children = Map.groupBy(rows, (row) => row.parentPid);
-  // Rows are read one after another, so a pid that is given anew meanwhile can close a circle.
+  // Rows are read one after another, so a pid that is reused meanwhile can make a cycle.
   const visited = new Set<number>();
   const tree: Row[] = [];
   const visit = (row: Row): void => {

@@ -3,7 +3,7 @@ import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
 import type { ProcessOutcome, TerminalSpec } from "@quorvane-ai/kiv-subprocess";
 import { access } from "node:fs/promises";
 import { constants } from "node:os";
-import { hideDescriptor } from "../libc.ts";
+import { hideDescriptor, withSigusr1Unblocked } from "../libc.ts";
 import { TerminalInput } from "./terminal-input.ts";
 
 /** A program that runs in a terminal which the harness holds the other side of. */
@@ -38,7 +38,9 @@ export async function openPseudoTerminal(spec: TerminalSpec, env: Record<string,
   await access(spec.cwd);
   const { argv, cwd, cols, rows } = spec;
   const [program = "", ...args] = argv;
-  const terminal = loadNodePty().spawn(program, args, { cwd, env, cols, rows, encoding: null });
+  const nodePty = loadNodePty();
+  const fork = (): NodePty.IPty => nodePty.spawn(program, args, { cwd, env, cols, rows, encoding: null });
+  const terminal = process.platform === "linux" ? withSigusr1Unblocked(fork) : fork();
   if (process.platform === "linux") keepFromChildren(terminal as PosixTerminal);
   const input = process.platform === "win32" ? undefined : openInput(terminal as PosixTerminal);
   let ended = false;

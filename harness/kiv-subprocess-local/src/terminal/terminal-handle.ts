@@ -12,7 +12,7 @@ import { settlesWithin } from "../settles-within.ts";
 import type { PseudoTerminal } from "./pseudo-terminal.ts";
 import { TerminalRange } from "./terminal-range.ts";
 
-/** Windows has no signals. Its terminals know the key. */
+/** Windows has no signals. Its terminals take Ctrl+C instead. */
 const CTRL_C = "\u0003";
 
 export class LocalTerminalHandle implements TerminalHandle {
@@ -105,7 +105,7 @@ export class LocalTerminalHandle implements TerminalHandle {
     await this.stopShell();
     // A shell may start something while it ends.
     await this.stopDescendants();
-    // The shell is known to be gone by now, also where no news of its end has come.
+    // The shell is known to be gone by now, even if its exit event never came.
     this.unreportedEnd.resolve({ exitCode: null, signal: null });
     this.onClosed();
   }

@@ -4,7 +4,7 @@ import { writeSync } from "node:fs";
 const RETRY_MS = 5;
 
 /**
- * What programs in a terminal are typed, in order. A terminal takes a few thousand bytes until somebody reads them. The
+ * The input of a terminal, written in order. A terminal takes a few thousand bytes until somebody reads them. The
  * runtime's own stream would have the whole harness wait for that, also when the program waits for the harness to read.
  */
 export class TerminalInput {

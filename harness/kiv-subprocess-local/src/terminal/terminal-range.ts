@@ -24,7 +24,7 @@ export class TerminalRange {
     });
   }
 
-  /** Ends them, politely at first, and answers those that survive. */
+  /** Ends them with SIGTERM, then SIGKILL, and returns those that survive. */
   async stopDescendants(): Promise<ProcessIdentity[]> {
     const asked = this.descendants(this.inspector.snapshot());
     this.signal(asked, "SIGTERM");
@@ -36,7 +36,7 @@ export class TerminalRange {
     return union(left, this.descendants(last)).filter((member) => last.alive(member));
   }
 
-  /** The news of the shell's end can come later than the end. */
+  /** The shell's exit event can come well after its exit. */
   shellRuns(): boolean {
     return !this.shellEnded && (this.shell === undefined || this.inspector.isAlive(this.shell));
   }
