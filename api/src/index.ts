@@ -72,6 +72,68 @@ export {
   WS_SUBPROTOCOL,
 } from "./stream/protocol.ts";
 export type { DefaultsInput, ImageDefaultInput, SourceInput } from "./routes/models/model-inputs.ts";
-export type { ModelChoice, ModelsPort, ThinkingOptions, VisionStatus } from "./routes/models/models-port.ts";
+export type {
+  DefaultsView,
+  EnabledModelsView,
+  ImageUse,
+  ModelBudgetView,
+  ModelChoice,
+  ModelsPort,
+  ModelSwap,
+  PriceCatalogView,
+  SourceTestView,
+  SourceView,
+  ThinkingOptions,
+  UsageGrouping,
+  UsageQuery,
+  UsageReport,
+  UsageSums,
+  VisionStatus,
+} from "./routes/models/models-port.ts";
+export {
+  type DefaultFallback,
+  type SignInView,
+  type SubscriptionModel,
+  type SubscriptionPort,
+  subscriptionRoutes,
+  type SubscriptionView,
+} from "./routes/models/subscription.ts";
 export { modelRoutes } from "./routes/models/models.ts";
 export { type MatterOpening, matterRoutes, type MattersPort, type MattersQuery } from "./routes/matters.ts";
+export type {
+  AssistantPort,
+  AssistantState,
+  ChatFacts,
+  ChatImage,
+  HandOff,
+  PositionTarget,
+  SaidInput,
+  TurnInput,
+  UploadedFile,
+} from "./routes/assistant/assistant-port.ts";
+export { assistantRoutes, fanoutRoutes } from "./routes/assistant/assistant.ts";
+export type {
+  AssistantMemory,
+  AttachmentView,
+  ChatMessageView,
+  ChatSessionView,
+  DispatchView,
+  FanoutPlan,
+  FanoutSummary,
+  InboundNote,
+  ProgressReport,
+  TopicView,
+  TurnFrame,
+} from "./routes/assistant/chat-views.ts";
+export {
+  type LiveRunView,
+  runLimitRoutes,
+  type RunLimitsPort,
+  runRoutes,
+  type RunsPort,
+  type RunStep,
+  type RunTimeLimits,
+} from "./routes/runs.ts";
+export { autoMemoryRoutes } from "./routes/memory/auto-memory.ts";
+export type { LayerName, LayerView, MemoryPort } from "./routes/memory/memory-port.ts";
+export { memoryRoutes } from "./routes/memory/memory.ts";

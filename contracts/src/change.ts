@@ -115,6 +115,8 @@ export interface ChangeInput extends ProposedChange {
 export interface ChangeApprovalInput {
   title: string;
   summary: string;
+  /** The matter in which it was proposed. */
+  matter_id?: string;
   recipients: Recipient[];
   proposer: Proposer;
   rule: string;

@@ -16,7 +16,8 @@ import {
   type InProcessServer,
   type Scope,
 } from "@plenvaro/server/testing";
-import type { Measure, Race } from "../measure.ts";
+import type { Measure } from "../measure.ts";
+import { scoped } from "../scoped.ts";
 
 const READS = 300;
 const VISITS = 20;
@@ -138,12 +139,4 @@ async function read(url: string, headers: Record<string, string> = {}): Promise<
   const [response] = (await once(get(url, { agent, headers }), "response")) as [IncomingMessage];
   const answer = await text(response);
   if (response.statusCode !== 200) throw new Error(`${url}: ${answer}`);
-}
-
-function scoped(prepare: (scope: Scope) => Promise<Race>): () => Promise<Race> {
-  return async () => {
-    const started = new AsyncDisposableStack();
-    const race = await prepare({ after: (end) => started.defer(end as () => Promise<void>) });
-    return { ...race, end: () => started.disposeAsync() };
-  };
 }

@@ -85,7 +85,9 @@ export interface ContextItem {
 /** Who said something is recorded from the events, never read from a text: a mail can imitate any text. */
 export type RunTurn =
   | { by: "person"; person_id: string; text: string }
-  | { by: "inbound" | "agent" | "system"; text: string };
+  | { by: "inbound" | "agent"; text: string }
+  /** `resumes`: the server takes up the run before it again, after the person granted what that had stopped for. */
+  | { by: "system"; text: string; resumes?: boolean };
 
 export interface BrowserGrant {
   open: boolean;

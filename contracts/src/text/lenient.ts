@@ -29,3 +29,10 @@ export function recordOf(value: unknown): Record<string, unknown> {
 export function recordsOf(value: unknown): Record<string, unknown>[] {
   return listOf(value).filter(isRecord);
 }
+
+export const DAY_MS = 86_400_000;
+
+/** An ISO time in milliseconds. What can't be read is NaN, and so neither before nor after anything. */
+export function timeOf(value: unknown): number {
+  return Date.parse(textOf(value));
+}

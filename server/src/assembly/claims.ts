@@ -1,3 +1,4 @@
+import { SHARED_RUN_HOOKS } from "../runs/run-part.ts";
 import type { Feature } from "./feature.ts";
 
 /** With two claims to one thing, the order of a list would decide. The route table checks the routes. */
@@ -12,12 +13,13 @@ export function assertNoClash(features: readonly Feature[]): void {
   }
 }
 
-function claimsOf({ name, files = {}, tools = {}, executors = {} }: Feature): string[] {
+function claimsOf({ name, files = {}, tools = {}, executors = {}, runs = {} }: Feature): string[] {
   return [
     `the name "${name}"`,
     // On Windows and macOS, names that differ only in case are one file.
     ...Object.keys(files).map((file) => `the file ${file.toLowerCase()}`),
     ...Object.keys(tools).map((tool) => `the tool ${tool}`),
     ...Object.keys(executors).map((kind) => `the change kind ${kind}`),
+    ...Object.keys(runs).flatMap((port) => (SHARED_RUN_HOOKS.has(port) ? [] : `the port ${port} of runs`)),
   ];
 }

@@ -2,8 +2,10 @@ import type { Route } from "@plenvaro/api";
 import type { Actor, EventEnvelope } from "@plenvaro/contracts";
 import type { ToolCall, ToolResult } from "@plenvaro/contracts/runs";
 import type { Migration } from "@plenvaro/core";
+import type { AssistantExtension } from "../assistant/ports.ts";
 import type { ChangeExecutor } from "../cards/change-executor.ts";
 import type { Deliverer, DeliveryStep } from "../cards/deliverer.ts";
+import type { RunPart, ToolOffer } from "../runs/run-part.ts";
 import type { Brand } from "./brand.ts";
 import type { Server } from "./server.ts";
 
@@ -24,12 +26,18 @@ export interface Feature<Module = unknown, Shared = unknown> {
   routes?(moduleOf: (actor: Actor) => Promise<Module>, server: Server): Route[];
   /** By the name that a model calls. */
   tools?: Record<string, Tool<Module>>;
+  /** By the name of one of `tools`: how it is described, and which roles get it. */
+  offers?: Record<string, ToolOffer>;
+  /** What else it adds to the runs of agents. */
+  runs?: RunPart<Module>;
   /** By change kind. */
   executors?: Record<string, ChangeExecutor<Module>>;
   deliverers?: Partial<Record<DeliveryStep, Deliverer<Module>>>;
   jobs?: Record<string, Job<Module>>;
   /** By event type. */
   listeners?: Record<string, Listener<Module>>;
+  /** By port of the personal assistant. */
+  assistant?: AssistantExtension;
 }
 
 export interface FeatureFile {

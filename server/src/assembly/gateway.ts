@@ -10,6 +10,7 @@ import type { EventEnvelope } from "@plenvaro/contracts";
 import { ModuleRegistry } from "@plenvaro/kernel";
 import manifest from "../../package.json" with { type: "json" };
 import { cards } from "../cards/feature.ts";
+import { countLiveRuns } from "../runs/feature.ts";
 import { mountStatic } from "../static/mount-static.ts";
 import type { Feature } from "./feature.ts";
 import type { ServerOptions } from "./server-options.ts";
@@ -38,7 +39,7 @@ export function gatewayDeps(server: Server, options: ServerOptions, port: () => 
       const card_id = cardOf(event);
       return card_id !== undefined && allCards.hasReached(card_id, person_id);
     },
-    activity: () => ({ runs: 0 }),
+    activity: () => ({ runs: countLiveRuns(server) }),
     reconcile() {
       const pending = allCards.countUnknown();
       return { state: pending > 0 ? "pending" : "clear", pending };

@@ -42,6 +42,7 @@ export function readSettings(env: Environment): Settings {
     secretsKey: given(env.PLENVARO_SECRETS_KEY),
   };
   checkServerUrl(env);
+  checkChatContextWindow(env);
   checkWhatOthersRead(env, settings);
   return settings;
 }
@@ -79,6 +80,12 @@ function checkServerUrl(env: Environment): void {
   if (text === undefined || /^https?:$/.test(URL.parse(text)?.protocol ?? "")) return;
   // The value isn't repeated: somebody may have put a password in it.
   throw badSetting("PLENVARO_SERVER_URL 必须是以 http:// 或 https:// 开头的完整地址。");
+}
+
+function checkChatContextWindow(env: Environment): void {
+  const text = env.PLENVARO_CHAT_CONTEXT_WINDOW?.trim();
+  if (!text || /^[1-9]\d*$/.test(text)) return;
+  throw badSetting(`PLENVARO_CHAT_CONTEXT_WINDOW 必须是正整数（拿到的是 ${text}）。`);
 }
 
 /** These are read where they are used, which would be too late. */

@@ -103,7 +103,7 @@ function cardOf(input: ChangeInput, change: ChangeRecord, record_version: string
     summary,
     payload: shown satisfies JsonValue,
     proposer,
-    subject: { object: target },
+    subject: { object: target, ...(approval.matter_id !== undefined && { matter_id: approval.matter_id }) },
     evidence: { source_events, provenance: input.provenance, run_id, diff: { before, after } },
     routing: {
       recipients,

@@ -33,6 +33,8 @@ export interface MatterEvent {
   /** Why a run stopped to wait for setup, with the `card_id` of the setup card if there is one. */
   blocked?: JsonObject;
   failed?: { code: string; retryable: boolean };
+  /** What an agent's message suggests that the person says next. */
+  next_suggestion?: string;
   /** A paid service that an agent's message offers. */
   service_offer?: JsonObject;
 }

@@ -1,0 +1,31 @@
+import { runLimitRoutes, runRoutes, type Route } from "@plenvaro/api";
+import { defineFeature, type Feature } from "../assembly/feature.ts";
+import type { Server } from "../assembly/server.ts";
+import { work } from "../work/feature.ts";
+import type { Runs } from "./create-runtime.ts";
+import { createRunLimitsSettings, RUN_LIMITS_FILE, type RunLimitsSettings } from "./limits/time-limits.ts";
+
+/** The runs of agents on matters. Other features add to them through their members `tools`, `offers` and `runs`. */
+export const runs: Feature<Runs, RunLimitsSettings> = defineFeature({
+  name: "runs",
+  files: { [RUN_LIMITS_FILE]: { of: "shared" } },
+  start(server): RunLimitsSettings {
+    server.shared(work).runManagerOf = (brand) => brand.use(runs);
+    return createRunLimitsSettings(server);
+  },
+  async install(brand): Promise<Runs> {
+    const { createRuntime } = await import("./create-runtime.ts");
+    return createRuntime(brand, brand.server.shared(runs));
+  },
+  // Installing repairs the matters whose run the last stop of the server cut off.
+  isWantedAtStart: ({ id, server }) => server.eventLog.latest(id, "run.started") !== undefined,
+  routes: (moduleOf, server): Route[] => [
+    ...runRoutes(async (actor) => (await moduleOf(actor)).desk),
+    ...runLimitRoutes(server.shared(runs)),
+  ],
+});
+
+/** In all brands together. */
+export function countLiveRuns({ brands }: Server): number {
+  return brands.ids().reduce((count, id) => count + (brands.peek(id)?.peek(runs)?.active().length ?? 0), 0);
+}

@@ -1,0 +1,101 @@
+import { hash } from "node:crypto";
+import type { ApprovalInput, JsonObject, Mandate, MandateCheck } from "@plenvaro/contracts";
+import type { DraftPayload, ToolResult } from "@plenvaro/contracts/runs";
+import { commitmentKnown, cutCharacters } from "@plenvaro/contracts/text";
+import { DRAFT_TOOL, plainText } from "@plenvaro/stand-ins/direct";
+import { computeApprovedDraftHash } from "../../cards/execution/draft-integrity.ts";
+import { outwardFields } from "../../cards/outward/outward-context.ts";
+import type { LiveRun } from "../live/live-run.ts";
+import { boundDraft, reworkedCardOf, reworkedPayload } from "../reply-actions/reworked-card.ts";
+import { actionOf, recipientsFor } from "./card-routing.ts";
+
+type DraftCard = Omit<ApprovalInput, "workspace_id"> & { payload: JsonObject };
+
+const SUMMARY_CHARS = 120;
+const FACT_KINDS = new Set(["policy", "brand", "fact_card", "order"]);
+
+/** A position without an action for the channel may draft all the same: its holder decides every such card. */
+export async function createDraft(run: LiveRun, draft: DraftPayload): Promise<ToolResult> {
+  const card = await run.host.brand.cards.propose(proposalOf(run, draft));
+  if (card.state === "blocked") {
+    return { status: "error", reason: "draft_blocked：草稿里有密钥之类不能外发的内容，没有出卡。去掉后再交一次。" };
+  }
+  return { status: "ok", data: { approval_item_id: card.id, state: card.state } };
+}
+
+/** A reworked draft goes onto its own card, as its next version. */
+function proposalOf(run: LiveRun, written: DraftPayload): DraftCard {
+  const binding = reworkedCardOf(run, written, dedupeKeyOf(run, written));
+  if (!binding) return cardOf(run, written);
+  const draft = boundDraft(binding, written);
+  const card = cardOf(run, draft);
+  return { ...card, dedupe_key: binding.item.dedupe_key, payload: reworkedPayload(run, binding, draft, card.payload) };
+}
+
+function cardOf(run: LiveRun, draft: DraftPayload): DraftCard {
+  const { id: run_id, actor, matter, seen } = run;
+  const { channel, subject, body, thread_external_id: thread, citations } = draft;
+  const action = actionOf(run.host.brand, actor, ({ draft_channel }) => draft_channel === channel);
+  const rule = action?.route_to ?? "role_holder";
+  return {
+    kind: "outbound_draft",
+    role_id: actor.role_id,
+    dedupe_key: dedupeKeyOf(run, draft),
+    title: `回信：${subject.trim() || matter.title}`,
+    summary: cutCharacters(body.trim().replace(/\s+/g, " "), SUMMARY_CHARS),
+    payload: { ...payloadOf(draft), ...outwardFieldsOf(run) },
+    proposer: { kind: "agent", id: actor.assignment_id, assignment_id: actor.assignment_id },
+    subject: {
+      object: thread === undefined ? { type: "matter", id: matter.id } : { type: "thread", id: thread },
+      matter_id: matter.id,
+    },
+    evidence: { source_events: [], provenance: { seen }, run_id, citations },
+    automation: { level_at_creation: action?.level ?? "L1", mandate_check: mandateCheckOf(action?.mandate) },
+    routing: {
+      recipients: recipientsFor(rule, actor),
+      rule,
+      escalation: { after_hours: 24, business_hours: true, chain: ["owner"], escalated_at: [] },
+      separation_of_duties: action?.separation_of_duties ?? false,
+    },
+    priority: "queue",
+  };
+}
+
+/** Nothing here measures a draft against limits, so it is within its mandate only where that sets none. */
+function mandateCheckOf({ caps, window }: Mandate = { caps: {} }): MandateCheck {
+  return { within: Object.keys(caps).length === 0 && window === undefined, caps_hit: [] };
+}
+
+function payloadOf(draft: DraftPayload): JsonObject {
+  const { channel, to, subject, body: text, child_change_ids, thread_external_id, attachments, reply_to } = draft;
+  return {
+    channel,
+    to: to[0] === undefined ? undefined : { type: "contact", id: to[0] },
+    recipients: to,
+    body: { subject, text },
+    approved_draft_hash: computeApprovedDraftHash({ title: subject, text }),
+    child_change_ids,
+    thread_ref: thread_external_id,
+    attachments,
+    reply_to,
+  };
+}
+
+/** The same position writing the same mail again, while its card is open, makes a new version of that card. */
+function dedupeKeyOf({ matter, actor }: LiveRun, { channel, to, subject, thread_external_id }: DraftPayload): string {
+  const addresses = to.map((address) => address.trim().toLowerCase()).sort();
+  const mail = [matter.id, actor.assignment_id, channel, addresses, thread_external_id ?? subject];
+  return `dk_draft_${hash("sha256", JSON.stringify(mail))}`;
+}
+
+/** A draft may promise what the brand's people and its own records say. What a customer claims supports nothing. */
+function outwardFieldsOf({ request, facts, retriedTools }: LiveRun): JsonObject {
+  const { turns = [], context = [] } = request ?? {};
+  // The newest first: only so many keys are kept.
+  const words = turns.filter(({ by }) => by === "person").reverse();
+  const material = context.filter(({ kind }) => FACT_KINDS.has(kind)).map(({ content }) => plainText(content));
+  return outwardFields({
+    commitment_known: commitmentKnown([...words.map(({ text }) => text), ...facts, ...material]),
+    outward_retried: retriedTools.has(DRAFT_TOOL),
+  });
+}

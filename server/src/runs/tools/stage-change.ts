@@ -1,0 +1,40 @@
+import type { RecordRef } from "@plenvaro/contracts";
+import type { StageIntent, ToolResult } from "@plenvaro/contracts/runs";
+import type { Brand } from "../../assembly/brand.ts";
+import { actionOf, recipientsFor } from "./card-routing.ts";
+
+/** Stages a change for a run, under its position's action for that kind. A feature's tool may call it too. */
+export async function stageChange(brand: Brand, intent: StageIntent, seen: RecordRef[] = []): Promise<ToolResult> {
+  const { request, ...change } = intent;
+  const { id: run_id, matter_id, actor } = request;
+  const { kind, target, money, notes } = change;
+  const action = actionOf(brand, actor, ({ change_kind }) => change_kind === kind);
+  if (!action) {
+    const next = "告诉用户这件事不归这个岗位，要交给有这项权限的岗位。";
+    return { status: "blocked", reason: `not_permitted：这个岗位不能提「${kind}」这类改动，没有出卡。`, next };
+  }
+  const title = `${action.description ?? kind}：${target.id}${money ? `（${money.amount} ${money.currency}）` : ""}`;
+  const staged = await brand.cards.stage({
+    ...change,
+    run_id,
+    role_id: actor.role_id,
+    assignment_id: actor.assignment_id,
+    created_by: { kind: "agent", id: actor.assignment_id },
+    risk_class: action.risk_class,
+    mandate: action.mandate,
+    level: action.level,
+    provenance: { seen },
+    approval: {
+      title,
+      summary: notes.join("；") || title,
+      matter_id,
+      proposer: { kind: "agent", id: actor.assignment_id, assignment_id: actor.assignment_id },
+      rule: action.route_to,
+      recipients: recipientsFor(action.route_to, actor),
+      separation_of_duties: action.separation_of_duties,
+    },
+  });
+  if (!staged.ok) return { status: "error", reason: `not_approved：${staged.message}` };
+  const { change: record, approval } = staged;
+  return { status: "ok", data: { change_id: record.id, approval_item_id: approval.id, state: approval.state } };
+}

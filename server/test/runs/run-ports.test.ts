@@ -1,0 +1,120 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { RunRequest } from "@plenvaro/contracts/runs";
+import { defineFeature } from "../../src/assembly/feature.ts";
+import { runs } from "../../src/runs/feature.ts";
+import { startTestServer } from "../../src/testing/index.ts";
+import { draftFor } from "../cards/card-kit.ts";
+import { brandOf, calling, holderOf, openMatter, promptOf, settled, startWithModel, toolNamesOf } from "./run-kit.ts";
+
+const section = (text: string, tail = false) => ({ id: text, name: text, order: 50, text, tail });
+const skill = (name: string) => ({ name, load: "on_demand" as const });
+const ROLE = { id: "dtc.live-chat@2", skills: [skill("care"), skill("empty")], web_tools: ["web_search" as const] };
+
+test("while nothing fills the ports, a run has no skills, web search or browser", async (t) => {
+  let request: RunRequest | undefined;
+  const watcher = defineFeature({ name: "watcher", runs: { afterRun: (_module, end) => (request = end.request) } });
+  const { server, model } = await startWithModel(t, [{ text: "好的。" }], [watcher]);
+  const clerk = await holderOf(server, { ...ROLE, browser_scope: ["example.com"] });
+  await settled(clerk, (await openMatter(clerk, "看看这 15 条")).id);
+  assert.ok(!toolNamesOf(await model.received(1)).some((name) => ["read_skill", "web_search"].includes(name)));
+  assert.deepEqual([request?.skills, request?.browser, request?.budget.max_tool_calls], [[], { open: false }, 42]);
+});
+
+test("a feature fills the ports of runs", async (t) => {
+  let request: RunRequest | undefined;
+  const filler = defineFeature({
+    name: "filler",
+    runs: {
+      persona: () => [section("I am Mia")],
+      sections: () => [section("Never swear")],
+      context: () => [{ id: "note", kind: "note", content: "Closed on Sundays" }],
+      shownText: (_module, text) => text.replace("<tag/>", ""),
+      afterRun: (_module, end) => (request = end.request),
+      brandProfile: () => ({ vertical: "lamps", time_zone: "Asia/Tokyo" }),
+      skills: () => ({ tierOf: () => "company", textOf: (name) => (name === "care" ? " Be kind " : undefined) }),
+      supportRules: () => ({ skills: ["care"], chatAnswering: (of) => `Chat about ${of}`, mailDraft: () => "Mail" }),
+      browser: () => ({ grantOf: ({ doc_platforms }) => ({ open: doc_platforms.length === 0 }) }),
+      docPlatforms: () => Promise.reject(new Error("offline")),
+      webSearch: () => async (query, _most, context) => ({
+        sources: [{ title: `${query} by ${context?.source}` }],
+        truncated: false,
+        native_usage: { model: "searcher", input_tokens: 70, output_tokens: 7, cached_tokens: 0 },
+      }),
+      retryTracker: () => ({
+        getActiveRetryForScope: () => ({
+          tool_name: "post",
+          consecutive_failures: 2,
+          evidence: { failure_code: "wall" },
+        }),
+        shouldInjectRetryTailHint: (_record, brief) => brief.includes("再试"),
+        rindleRetryBriefHint: ({ tool, attempts, failure_code }) => `${tool} ${attempts} ${failure_code}`,
+        buildConditionalRetryTailSection: (_record, hint) => section(hint, true),
+      }),
+    },
+  });
+  const read = (name: string | number) => ({ name: "read_skill", arguments: { name } });
+  const search = { name: "web_search", arguments: { query: "oak" } };
+  const answers = [{ toolCalls: [read(" care "), read("empty"), search, read("other"), read(7)] }];
+  const { server, model } = await startWithModel(t, [...answers, { text: "好了。<tag/>" }], [filler]);
+  const clerk = await holderOf(server, ROLE);
+  const { id, run_id } = await openMatter(clerk, "再试一次");
+
+  assert.equal((await settled(clerk, id)).at(-1)?.text, "好了。");
+  const prompt = promptOf(await model.received(2));
+  for (const expected of [
+    "I am Mia",
+    "Never swear",
+    "Closed on Sundays",
+    "Asia/Tokyo",
+    "Chat about lamps",
+    "post 2 wall",
+    "- care (company/on_demand)",
+    "Be kind",
+    "读不到「empty」",
+    "这条职责没有这个技能：other",
+    "要给一个技能名",
+    "oak by local",
+  ]) {
+    assert.ok(prompt.includes(expected), expected);
+  }
+  assert.deepEqual([request?.browser, request?.budget.max_tool_calls], [{ open: true }, 30]);
+  assert.partialDeepStrictEqual(brandOf(server).events.read({ run_id, types: ["model.usage"] }), [
+    { payload: { purpose: "web_search", input_tokens: 70 } },
+  ]);
+});
+
+test("a blocked run ends with a line and its setup card", async (t) => {
+  const setup = defineFeature({
+    name: "setup",
+    install: async (brand) => brand,
+    tools: {
+      async request_setup(brand, { request }) {
+        (await brand.use(runs)).blockRun(request.id, { block: { reason: "还没连店铺" }, needs: ["shop"], targets: [] });
+        return { status: "blocked", reason: "needs_setup" };
+      },
+    },
+    runs: {
+      onRunBlocked: async (brand, { actor, needs }) => ({
+        item: await brand.cards.propose(draftFor([actor], {}, { kind: "setup", title: `连接 ${needs.join()}` })),
+        attach: true,
+      }),
+    },
+  });
+  const { owner } = await startWithModel(t, [calling("request_setup"), { text: "店铺还连不上。" }], [setup]);
+  const [line, card] = (await settled(owner, (await openMatter(owner, "看看订单")).id)).slice(-2);
+  assert.deepEqual(line?.blocked, { reason: "还没连店铺", card_id: card?.approval_item_id });
+  assert.deepEqual([card?.kind, card?.text], ["card", "连接 shop"]);
+});
+
+test("a run whose rules can't be read fails instead of going without them", async (t) => {
+  const broken = defineFeature({ name: "broken", runs: { sections: () => Promise.reject(new Error("disk")) } });
+  const { server, owner, model } = await startWithModel(t, [], [broken]);
+  assert.equal((await settled(owner, (await openMatter(owner, "你好")).id)).at(-1)?.failed?.code, "internal");
+  assert.deepEqual([model.requests.length, server.reports.length], [0, 1]);
+});
+
+test("two features can't fill one port", async (t) => {
+  const features = ["a", "b"].map((name) => defineFeature({ name, runs: { persona: () => [] } }));
+  await assert.rejects(startTestServer(t, { features }), /both claim the port persona/);
+});
