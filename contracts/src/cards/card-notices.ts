@@ -19,6 +19,7 @@ export const CARD_NOTICES: NoticeTable = {
   autonomy_promotion: decision("批准之后这一类卡不再问人"),
   computer_use: decision("批准之后 AI 会操作这台电脑"),
   daily_plan: decision("批准之后计划会写进今天的待办"),
+  instruction_rule: decision("批准之后这条规矩会写进职责"),
   official_plugin: decision("批准之后插件的安装状态会改变"),
   policy_change: decision("批准之后规则会改变"),
   scheduled_task: decision("批准之后任务会按时自己运行"),
