@@ -30,6 +30,7 @@ export type {
   CurrentFacts,
   ExecutionOptions,
   ExpiryTarget,
+  HeldBack,
   OutwardChecker,
   TxnOptions,
 } from "./ports.ts";

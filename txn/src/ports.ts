@@ -44,6 +44,11 @@ export interface ExecutionOptions extends Pick<ApplyOptions, "skip_cancel_window
   signal: AbortSignal;
 }
 
+/** The halt began before anything was sent. The draft is approved again, and no attempt is recorded. */
+export interface HeldBack {
+  status: "held";
+}
+
 /** What the target and the mandate of a change look like now. */
 export interface CurrentFacts {
   record_version?: string;
@@ -74,7 +79,7 @@ export interface TxnOptions {
   outward?: OutwardChecker;
   directory?: ApprovalDirectory;
   /** Sends an approved draft. Like `applyChange` it occupies an apply slot, so it must not wait for another card's apply. */
-  deliver: (item: ApprovalItem, options: ExecutionOptions) => Promise<ExecutionResult>;
+  deliver: (item: ApprovalItem, options: ExecutionOptions) => Promise<ExecutionResult | HeldBack>;
   /** Carries out an approved change. */
   applyChange: (change: ChangeRecord, options: ExecutionOptions) => Promise<ExecutionResult>;
   currentOf: (change: ChangeRecord) => Awaitable<CurrentFacts>;

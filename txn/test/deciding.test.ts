@@ -274,6 +274,23 @@ test("amount and reservation follow an edit, and one upward has to fit the day's
   assert.deepEqual([house.carriedOut[0]?.money, amounts()], [euros(10), [10, 15]]);
 });
 
+test("an edit can't make a change into another, give it an amount, or name what is no id", async () => {
+  const house = openHouse();
+  const { approval } = await staged(house, { field: "price" });
+  const edits = [
+    { kind: "note" },
+    { field: "compare_at" },
+    { money: { amount: 5, currency: "EUR" } },
+    { child_change_ids: [{ toString: 1 }] },
+  ];
+  for (const edit of edits) {
+    const payload = { ...(approval.payload as object), ...edit };
+    const refused = { code: "invalid_input" };
+    await assert.rejects(house.decide(approval, "ada", { action: "approve_edited", edited_payload: payload }), refused);
+    await assert.rejects(house.approvals.amend(approval.id, { payload }), refused);
+  }
+});
+
 test("a failed send can be given up", async () => {
   const message = "not found: /send?token=hunter22";
   const house = openHouse({ deliver: async () => ({ status: "failed", error: { message } }) });

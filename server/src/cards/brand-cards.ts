@@ -28,7 +28,7 @@ type CardOperation =
 
 /**
  * The cards and changes of one brand. An id of another brand is not found. It asks for no right but that to decide:
- * whoever acts for a person checks theirs.
+ * whoever acts for a person checks theirs. Its cards hold every recipient's decision token: show one through `viewCard`.
  */
 export interface BrandCards
   extends Pick<ApprovalBusImpl, CardOperation | "decideBatch">, Pick<Executor, "cancel" | "reconcile"> {

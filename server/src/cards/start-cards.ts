@@ -1,3 +1,4 @@
+import type { ApprovalItem } from "@plenvaro/contracts";
 import type { CardExpirySettings } from "@plenvaro/contracts/cards";
 import type { JsonFile } from "@plenvaro/core";
 import { applyRegularly, createTxn, SqliteTxnStore, type ApprovalBusImpl, type Txn } from "@plenvaro/txn";
@@ -40,6 +41,8 @@ export interface Cards {
 export function startCards(server: Server): Cards {
   const store = new SqliteTxnStore(server.openStore(CARDS_FILE));
   server.onClose(() => store.outbox.close());
+  // The data directory is locked, so whoever holds a target is dead: the first pass ends their cards as unknown.
+  store.releaseAllApplyLocks();
   const kinds = changeKindsOf(server.features);
   const txn = wireTxn(server, store, kinds);
   txn.approvals = stampingEdits(txn.approvals);
@@ -58,6 +61,8 @@ export function startCards(server: Server): Cards {
 function wireTxn(server: Server, store: SqliteTxnStore, kinds: ChangeKinds): Txn {
   const { clock, halt } = server;
   const fallback = createExecutionFallback(server.mode);
+  const isHeld = (item: ApprovalItem): boolean =>
+    halt.isHalted("all") || (halt.isHalted("outbound") && isExternalApproval(item, kinds));
   return createTxn({
     store,
     clock,
@@ -70,8 +75,8 @@ function wireTxn(server: Server, store: SqliteTxnStore, kinds: ChangeKinds): Txn
       owner: (workspace_id) => (server.brands.forWorkspace(workspace_id).anchor() ?? server.startup).person_id,
       approvalFlow: (workspace_id) => server.shared(organizations).modeOfSync(workspace_id) === "company",
     }),
-    isHeld: (item) => halt.isHalted("all") || (halt.isHalted("outbound") && isExternalApproval(item, kinds)),
-    deliver: createDeliveryChain(server, fallback),
+    isHeld,
+    deliver: createDeliveryChain(server, fallback, isHeld),
     ...joinExecutors(server, fallback),
   });
 }

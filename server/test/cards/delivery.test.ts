@@ -5,9 +5,11 @@ import type { ExecutionResult, JsonObject } from "@plenvaro/contracts";
 import { defineFeature } from "../../src/assembly/feature.ts";
 import type { ChangeKind } from "../../src/cards/change-executor.ts";
 import type { DeliveryStep } from "../../src/cards/deliverer.ts";
+import { createDeliveryChain } from "../../src/cards/execution/delivery-chain.ts";
 import { computeApprovedDraftHash } from "../../src/cards/execution/draft-integrity.ts";
+import { createExecutionFallback } from "../../src/cards/execution/execution-fallback.ts";
 import { membersOf } from "../../src/cards/payload.ts";
-import { dataOf, startTestServer, type InProcessServer } from "../../src/testing/index.ts";
+import { dataOf, startTestServer, until, type InProcessServer } from "../../src/testing/index.ts";
 import { cardAt, cardsOf, changeFor, decide, draftFor, ended, stage, UNCHANGED, WINDOW_MS } from "./card-kit.ts";
 
 /** Takes the cards whose payload has a member named after its step, and does what that says. */
@@ -17,11 +19,12 @@ function sender(step: DeliveryStep, offered: unknown[], install = async () => un
     install,
     deliverers: {
       [step]: {
-        takes: ({ payload }: CardView) => step in membersOf(payload),
+        takes: ({ payload }: CardView) =>
+          membersOf(payload)[step] === "stumble" ? assert.fail("odd payload") : step in membersOf(payload),
         async deliver(_: undefined, card: CardView): Promise<ExecutionResult | undefined> {
           const payload = membersOf(card.payload);
           offered.push([step, payload.body]);
-          if (payload[step] === "throw") throw new Error("The connection broke.");
+          if (payload[step] === "throw") throw new Error("The connection to /send?token=hunter22 broke.");
           return payload[step] === "send" ? { status: "ok" } : undefined;
         },
       },
@@ -50,9 +53,11 @@ test("a draft goes down the chain in its order, until a deliverer answers or thr
     [{ followUp: "pass", channels: "send" }, ["followUp", "channels"], "ok"],
     [{ followUp: "throw", channels: "send" }, ["followUp"], "unknown"],
     [{ channels: "pass" }, ["channels"], "failed"],
+    [{ followUp: "stumble", channels: "send" }, [], "failed"],
   ];
   for (const [payload, steps, result] of cases) {
-    const { apply } = await sent(server, { ...payload, body: "Hello" });
+    const { apply, execution } = await sent(server, { ...payload, body: "Hello" });
+    assert.doesNotMatch(JSON.stringify([apply, execution]), /hunter22/);
     assert.deepEqual([offered.splice(0).map(([step]) => step), apply?.attempts.at(-1)?.result], [steps, result]);
   }
   const { state, execution } = await sent(server, { body: "Nobody takes this" });
@@ -70,6 +75,39 @@ test("a feature that can't be built fails the card, and a retry sends it", async
   isBroken = false;
   assert.equal((await dataOf(server.owner.post<CardView>(`/v1/approvals/${id}/retry`))).state, "applied");
   assert.equal(offered.length, 1);
+});
+
+test("a halt that begins while the sending feature installs puts the draft back, until it is lifted", async (t) => {
+  const offered: unknown[] = [];
+  const installed = Promise.withResolvers<undefined>();
+  const server = await startTestServer(t, { features: [sender("channels", offered, () => installed.promise)] });
+  const { owner } = server;
+  const { id } = await cardsOf(server).propose(draftFor([owner], { channels: "send", body: "Hello" }));
+  const state = () => cardsOf(server).require(id).state;
+  await dataOf(decide(owner, id));
+  await server.moveClock(WINDOW_MS);
+  await until(() => state() === "applying");
+  await dataOf(owner.put("/v1/halt", { scope: "outbound", on: true }));
+  installed.resolve(undefined);
+  await until(() => state() !== "applying");
+  assert.deepEqual([state(), offered], ["approved", []]);
+
+  await dataOf(owner.put("/v1/halt", { scope: "outbound", on: false }));
+  const { apply } = await ended(owner, id);
+  assert.deepEqual([apply?.attempts.map(({ result }) => result), offered.length], [["ok"], 1]);
+});
+
+test("a send that was given up while its feature installed doesn't begin afterwards", async (t) => {
+  const offered: unknown[] = [];
+  const givenUp = new AbortController();
+  const install = async (): Promise<undefined> => {
+    givenUp.abort();
+  };
+  const server = await startTestServer(t, { features: [sender("channels", offered, install)] });
+  const card = await cardsOf(server).propose(draftFor([server.owner], { channels: "send", body: "Hello" }));
+  const deliver = createDeliveryChain(server.inside, createExecutionFallback("live"), () => false);
+  await assert.rejects(deliver(card, { idempotency_key: card.id, fencing_token: 1, signal: givenUp.signal }));
+  assert.deepEqual(offered, []);
 });
 
 test("what leaves is the approved text: a person's edit does, a text that doesn't fit its hash doesn't", async (t) => {

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ApprovalItem, ApprovalState, ChangeRecord, JsonValue } from "@plenvaro/contracts";
+import type { ToolCall } from "@plenvaro/contracts/runs";
 import type { ExecutionOptions } from "@plenvaro/txn";
 import type { ChangeKinds } from "../../src/cards/change-executor.ts";
 import { createExecutionFallback } from "../../src/cards/execution/execution-fallback.ts";
@@ -9,7 +10,7 @@ import { isDraftCard, restageHoldReason, type DraftCoverage } from "../../src/ca
 import { checkOutwardPayload, outwardPartsOf } from "../../src/cards/outward/outward-check.ts";
 import { outwardFields } from "../../src/cards/outward/outward-context.ts";
 import { outwardRetryOf } from "../../src/cards/outward/outward-retry.ts";
-import { mandateOf } from "../../src/cards/run-support.ts";
+import { createCardToolExecutor, mandateOf, type CardTools } from "../../src/cards/run-support.ts";
 
 const AT = "2026-03-02T02:00:00.000Z";
 const LONG = "Your parcel left our warehouse this morning.";
@@ -111,4 +112,15 @@ test("an action that says nothing of itself is decided by its holder, and one th
     mandateOf(() => assert.fail("revoked"), "reply"),
     undefined,
   );
+});
+
+test("a card tool runs for the run's own person, whatever its input says, once the brand has the tools", async () => {
+  const brand: { tools?: CardTools } = {};
+  const execute = createCardToolExecutor(() => brand.tools);
+  const request = { actor: { person_id: "ada", role_id: "support" } } as ToolCall["request"];
+  const call = { request, name: "list_cards", input: { person_id: "bob" }, signal: new AbortController().signal };
+  assert.deepEqual(await execute(call), { status: "error", reason: "这个品牌没装卡的工具。" });
+  brand.tools = { runCardTool: async (...data) => ({ status: "ok", data }) };
+  const data = ["ada", "list_cards", { person_id: "bob" }, { role_id: "support" }];
+  assert.deepEqual(await execute(call), { status: "ok", data });
 });

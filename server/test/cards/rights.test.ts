@@ -88,6 +88,14 @@ test("a card shows its viewer only their own token, and an agent's run none, nor
   assert.equal((await cardAt(owner, id)).state, "pending");
 });
 
+test("whoever proposes through a feature's route gets nobody's token back", async (t) => {
+  const server = await startTestServer(t, { features: [sample] });
+  const to = [(await server.addPerson()).person_id];
+  for (const path of ["/v1/sample/drafts", "/v1/sample/changes"]) {
+    assert.doesNotMatch(JSON.stringify(await dataOf(server.owner.post(path, { to }))), /decision_token/, path);
+  }
+});
+
 test("the owner lists all changes of the brand, anybody else those whose card reached them", async (t) => {
   const server = await startTestServer(t);
   const ada = await server.addPerson();

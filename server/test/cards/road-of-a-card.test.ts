@@ -74,12 +74,12 @@ test("killed during the send, a draft waits for a person", async (t) => {
   await until(async () => (await sentTexts(owner)).length > 0);
   await server.kill();
   await server.restart();
-  await dataOf(owner.put("/v1/sample/peer", { answer: "accept" }));
+  // The clock stands still: the dead server's lease has not run out.
+  assert.equal((await ended(owner, id)).apply?.attempts.at(-1)?.result, "unknown");
 
-  // By then the lease of the dead server has run out too.
+  await dataOf(owner.put("/v1/sample/peer", { answer: "accept" }));
   const next = await approvedDraft(owner, { text: "Next" });
   await server.advance(WINDOW_MS);
-  assert.equal((await ended(owner, id)).apply?.attempts.at(-1)?.result, "unknown");
   await ended(owner, next);
   assert.deepEqual([await sentTexts(owner), await unknownCount(server)], [["Hello", "Next"], 1]);
 

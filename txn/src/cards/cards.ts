@@ -1,4 +1,4 @@
-import type { ApprovalItem } from "@plenvaro/contracts";
+import type { ApprovalItem, ApprovalState } from "@plenvaro/contracts";
 import type { TxnRuntime } from "../runtime.ts";
 import { TxnError } from "../txn-error.ts";
 
@@ -28,6 +28,12 @@ export function isKnownKind(kind: string): boolean {
 
 export function isExecutable({ kind }: Pick<ApprovalItem, "kind">): boolean {
   return EXECUTABLE_KINDS.includes(kind);
+}
+
+/** The state that a card had before anybody began to apply it. */
+export function approvedStateOf({ automation, decision }: ApprovalItem): ApprovalState {
+  if (automation.auto_approved) return "auto_approved";
+  return decision?.action === "approve_edited" ? "approved_edited" : "approved";
 }
 
 export function requireCard({ store }: TxnRuntime, id: string): ApprovalItem {

@@ -18,8 +18,7 @@ import { requireCard, updateCard } from "./cards.ts";
 import { putFreeingBudget } from "../changes/changes.ts";
 import { deciderIsLegitimate } from "./escalation-trail.ts";
 import { currentSnapshot, matchesSnapshot } from "../execution/execution-snapshot.ts";
-import { assertAffordable } from "../changes/edited-money.ts";
-import { assertOwnChanges, linkedChange, writeApprovedMarker } from "../changes/linked-change.ts";
+import { assertFitsChange, assertOwnChanges, linkedChange, writeApprovedMarker } from "../changes/linked-change.ts";
 import { hasReadableHold } from "./hold-time.ts";
 import { hasText, recordOf, wordingOf } from "./payload.ts";
 import { isBlocked, runPrecheck } from "./precheck.ts";
@@ -133,8 +132,7 @@ function assertValidEdit(runtime: TxnRuntime, item: ApprovalItem, payload: JsonV
   const precheck = runPrecheck({ kind: item.kind, payload });
   if (isBlocked(precheck)) throw new TxnError("invalid_input", "改后的内容里有密钥，去掉后再批准", precheck.precheck);
   assertOwnChanges(runtime, { ...item, payload });
-  const change = linkedChange(runtime, item);
-  if (change) assertAffordable(runtime, change, payload);
+  assertFitsChange(runtime, item, payload);
 }
 
 function assertApprovable(runtime: TxnRuntime, item: ApprovalItem, by: string): void {

@@ -16,11 +16,6 @@ export function changeIdOf({ payload }: Pick<ApprovalItem, "payload">): string |
   return hasText(id) ? id : undefined;
 }
 
-/** The ids in a payload's `child_change_ids`. */
-export function childIdsIn(member: JsonValue | undefined): string[] {
-  return Array.isArray(member) ? member.map(String) : [];
-}
-
 /** A person sends the message by hand. */
 export function isManualSendDraft(payload: JsonValue): boolean {
   return recordOf(payload)?.manual_send === true;

@@ -7,8 +7,7 @@ import {
 } from "@plenvaro/contracts";
 import { emitCreated } from "../announcing.ts";
 import { provenanceOf, snapshotOf } from "../execution/execution-snapshot.ts";
-import { assertOwnChanges, linkCard, linkedChange, supersedeChange } from "../changes/linked-change.ts";
-import { assertAffordable } from "../changes/edited-money.ts";
+import { assertFitsChange, assertOwnChanges, linkCard, supersedeChange } from "../changes/linked-change.ts";
 import { isBlocked, runPrecheck } from "./precheck.ts";
 import { payloadOfCard, type Proposal } from "./proposal.ts";
 import { route } from "./routing.ts";
@@ -59,8 +58,7 @@ export async function amend(runtime: TxnRuntime, id: string, patch: Amendment): 
     // Somebody decided or revised the card while its text was being examined.
     if (!item || !isOpenApproval(item) || item.revision !== before.revision) return undefined;
     assertOwnChanges(runtime, { ...item, payload });
-    const change = linkedChange(runtime, item);
-    if (change) assertAffordable(runtime, change, payload);
+    assertFitsChange(runtime, item, payload);
     supersedeChange(runtime, announce, item, { payload });
     const content = {
       title,

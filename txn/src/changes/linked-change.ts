@@ -1,9 +1,9 @@
 import { MANDATE_DECIDER, type ApprovalItem, type ChangeRecord, type JsonValue } from "@plenvaro/contracts";
 import { aboutChange, personActor, TXN_ACTOR } from "../announcing.ts";
 import { closeChange, isWaitingChange, putHoldingBudget } from "./changes.ts";
-import { spendingOn } from "./edited-money.ts";
+import { assertAffordable, spendingOn } from "./edited-money.ts";
 import { finalPayload } from "../execution/execution-snapshot.ts";
-import { changeIdOf, childIdsIn, recordOf } from "../cards/payload.ts";
+import { changeIdOf, hasText, recordOf } from "../cards/payload.ts";
 import type { Announce, TxnRuntime } from "../runtime.ts";
 import { TxnError } from "../txn-error.ts";
 
@@ -24,7 +24,11 @@ export function linkCard(runtime: TxnRuntime, item: ApprovalItem): void {
 
 /** Refuses a payload that names another workspace's change, or as its own the change of another card. */
 export function assertOwnChanges(runtime: TxnRuntime, card: NamingCard & { id?: string | undefined }): void {
-  const children = childIdsIn(recordOf(card.payload)?.child_change_ids);
+  const children = recordOf(card.payload)?.child_change_ids ?? [];
+  // A reply whose changes can't be read would leave without waiting for them.
+  if (!Array.isArray(children) || !children.every(hasText)) {
+    throw new TxnError("invalid_input", "child_change_ids 要是一列变更 id");
+  }
   for (const id of [changeIdOf(card) ?? [], children].flat()) {
     const workspace_id = runtime.store.getChange(id)?.workspace_id ?? card.workspace_id;
     if (workspace_id !== card.workspace_id) throw new TxnError("invalid_input", `变更不属于这个工作区：${id}`, { id });
@@ -33,6 +37,20 @@ export function assertOwnChanges(runtime: TxnRuntime, card: NamingCard & { id?: 
   if (change?.approval_item_id !== undefined && change.approval_item_id !== card.id) {
     throw new TxnError("invalid_input", `变更属于另一张卡：${change.id}`, { id: change.id });
   }
+}
+
+/** Refuses a new payload under which the card would say one thing and its change do another, or cost too much. */
+export function assertFitsChange(runtime: TxnRuntime, item: ApprovalItem, payload: JsonValue): void {
+  const change = linkedChange(runtime, item);
+  if (!change) return;
+  const { kind = change.kind, field = change.field, money } = recordOf(payload) ?? {};
+  if (kind !== change.kind || field !== change.field || (money !== undefined && !change.money)) {
+    throw new TxnError(
+      "invalid_input",
+      "改稿不能换改动的种类或字段，也不能给没有金额的改动加金额。要做就重新出一张卡。",
+    );
+  }
+  assertAffordable(runtime, change, payload);
 }
 
 function namedChange({ store }: TxnRuntime, card: NamingCard): ChangeRecord | undefined {

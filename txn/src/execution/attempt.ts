@@ -9,15 +9,15 @@ const NO_ANSWER = "等了太久没有回音，不知道做成没有。先去核�
  * Runs what reaches the outside, and books what came of it. What doesn't answer in time is booked as unknown, so that
  * its target is free for others; its answer is still booked when it comes.
  */
-export async function attempt<T>(
+export async function attempt<Answer, T>(
   runtime: TxnRuntime,
-  run: (signal: AbortSignal) => Promise<ExecutionResult>,
-  book: (result: ExecutionResult) => Promise<T>,
+  run: (signal: AbortSignal) => Promise<Answer | ExecutionResult>,
+  book: (result: Answer | ExecutionResult) => Promise<T>,
 ): Promise<T> {
   using limit = deadline(undefined, runtime.policy.answer_timeout_ms, "no_answer");
   const { signal } = limit;
   const answer = run(signal);
-  let result: ExecutionResult;
+  let result: Answer | ExecutionResult;
   try {
     result = await waitFor(answer, signal);
   } catch (error) {

@@ -1,5 +1,4 @@
 import type { ApprovalItem, ChangeRecord, ExecutionResult } from "@plenvaro/contracts";
-import { childIdsIn } from "../cards/payload.ts";
 import { isApprovedChange, isWaitingChange } from "../changes/changes.ts";
 import type { TxnRuntime } from "../runtime.ts";
 import { termOf } from "./execution-snapshot.ts";
@@ -32,7 +31,8 @@ export function childrenOutcome(runtime: TxnRuntime, reply: ApprovalItem): Child
 }
 
 function firstUnapplied({ store }: TxnRuntime, reply: ApprovalItem): Child | undefined {
-  for (const id of childIdsIn(termOf(reply, "child_change_ids"))) {
+  const ids = termOf(reply, "child_change_ids");
+  for (const id of Array.isArray(ids) ? ids.map(String) : []) {
     const stored = store.getChange(id);
     const change = stored?.workspace_id === reply.workspace_id ? stored : undefined;
     if (change?.status !== "applied") return { id, change, card: store.getApproval(change?.approval_item_id ?? "") };

@@ -3,11 +3,11 @@ import { holdsLock, targetBusy } from "./apply-queue.ts";
 import { attemptFacts, recordApply } from "./apply-record.ts";
 import { attempt } from "./attempt.ts";
 import { mayApply } from "../cards/card-lifetime.ts";
-import { requireCard, updateCard } from "../cards/cards.ts";
+import { approvedStateOf, requireCard, updateCard } from "../cards/cards.ts";
 import { draftKeyOf } from "../changes/changes.ts";
 import { childrenOutcome } from "./child-changes.ts";
 import { CHANGED_SINCE_APPROVAL, currentSnapshot, termOf } from "./execution-snapshot.ts";
-import type { ApplyOptions } from "../ports.ts";
+import type { ApplyOptions, HeldBack } from "../ports.ts";
 import type { TxnRuntime } from "../runtime.ts";
 
 /**
@@ -25,13 +25,14 @@ export async function executeDraft(
   const started = children.state !== "waiting" && mayApply(runtime, due, options) && start(runtime, due, fencing_token);
   if (!started) return requireCard(runtime, id);
   const lock = { key: draftKeyOf(due), token: fencing_token };
-  const book = (result: ExecutionResult): Promise<ApprovalItem> =>
+  const book = (result: ExecutionResult | HeldBack): Promise<ApprovalItem> =>
     runtime.unstoredResults.storeOrKeep(lock, () => finishDraft(runtime, id, result, fencing_token));
   const settled = children.state === "failed" ? children.result : resultWithoutSending(runtime, started);
   if (settled) return book(settled);
   const { skip_cancel_window } = options;
   const execution = { skip_cancel_window, fencing_token, idempotency_key: id };
-  return attempt(runtime, async (signal) => runtime.opts.deliver(started, { ...execution, signal }), book);
+  const send = async (signal: AbortSignal) => runtime.opts.deliver(started, { ...execution, signal });
+  return attempt(runtime, send, book);
 }
 
 /** What is to be booked for a draft that may not be sent, or that a person sends. */
@@ -47,12 +48,13 @@ function resultWithoutSending(runtime: TxnRuntime, item: ApprovalItem): Executio
 function finishDraft(
   runtime: TxnRuntime,
   id: string,
-  result: ExecutionResult,
+  result: ExecutionResult | HeldBack,
   fencing_token: number,
 ): Promise<ApprovalItem> {
   return runtime.commit((announce) => {
     const item = requireCard(runtime, id);
     const isOurs = item.state === "applying" && holdsLock(runtime, draftKeyOf(item), fencing_token);
+    if (result.status === "held") return isOurs ? updateCard(runtime, item, { state: approvedStateOf(item) }) : item;
     // A success is recorded even if the card has been abandoned or queued for a retry by now.
     const isLateSuccess = result.status === "ok" && item.state !== "applied";
     if (!isOurs && !isLateSuccess) return item;

@@ -1,6 +1,6 @@
-import { isApprovedApproval, type ApprovalItem, type ApprovalState } from "@plenvaro/contracts";
+import { isApprovedApproval, type ApprovalItem } from "@plenvaro/contracts";
 import { aboutCard, personActor } from "../announcing.ts";
-import { requireCard, updateCard } from "../cards/cards.ts";
+import { approvedStateOf, requireCard, updateCard } from "../cards/cards.ts";
 import { putHoldingBudget } from "../changes/changes.ts";
 import { linkedChange, releaseLinkedChange, writeApprovedMarker } from "../changes/linked-change.ts";
 import type { TxnRuntime } from "../runtime.ts";
@@ -58,9 +58,4 @@ export async function abandonApply(
     const apply = { ...item.apply, attempts: [...(item.apply?.attempts ?? []), attempt] };
     return updateCard(runtime, item, { state: "withdrawn", apply });
   });
-}
-
-function approvedStateOf({ automation, decision }: ApprovalItem): ApprovalState {
-  if (automation.auto_approved) return "auto_approved";
-  return decision?.action === "approve_edited" ? "approved_edited" : "approved";
 }

@@ -58,6 +58,10 @@ export class ApplyLocks {
   release(key: string, token: number): void {
     this.free.run(key, token);
   }
+
+  releaseAll(): void {
+    this.store.prepare("UPDATE apply_locks SET holder = NULL WHERE holder IS NOT NULL").run();
+  }
 }
 
 function isLive({ holder, acquired_at, expires_at }: LockRow, now: string): boolean {

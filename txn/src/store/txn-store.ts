@@ -273,6 +273,11 @@ export class SqliteTxnStore {
     this.locks.release(key, token);
   }
 
+  /** Only for a caller who knows that no executor runs on this file: it doesn't wait for the leases to end. */
+  releaseAllApplyLocks(): void {
+    this.locks.releaseAll();
+  }
+
   private sql<Row>(text: string): SyncStatement<Row> {
     let statement = this.statements.get(text);
     if (!statement) {

@@ -31,7 +31,7 @@ export function pastCardsOf(txn: Txn, whose: Whose, query: PastCardsQuery, zone:
 }
 
 /** A bare date is a day in the brand's zone: its first millisecond, or its last. Nothing for what is no time. */
-export function parseWhen(raw: string | undefined, offsetMinutes: number, isEnd: boolean): number | undefined {
+function parseWhen(raw: string | undefined, offsetMinutes: number, isEnd: boolean): number | undefined {
   const text = raw?.trim() ?? "";
   const time = Date.parse(text);
   if (Number.isNaN(time)) return undefined;

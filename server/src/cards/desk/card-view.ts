@@ -1,5 +1,5 @@
 import type { CardCaller, CardView } from "@plenvaro/api";
-import type { ApprovalItem } from "@plenvaro/contracts";
+import { defaultLogRedactor, type ApplyRecord, type ApprovalItem } from "@plenvaro/contracts";
 import { executionOutcomeOf } from "@plenvaro/contracts/cards";
 import type { ExecutionMode } from "../../assembly/server.ts";
 import type { ChangeKinds } from "../change-executor.ts";
@@ -11,11 +11,22 @@ export function viewCard(card: ApprovalItem, viewer: CardCaller, mode: Execution
     ...delivery,
     ...(delivery.to === viewer.person_id && delivery.status === "sent" && !viewer.is_runtime && { decision_token }),
   }));
+  const apply = card.apply && withMaskedErrors(card.apply);
   return {
     ...card,
+    apply,
     deliveries,
     decision_token: deliveries.findLast(({ decision_token }) => decision_token !== undefined)?.decision_token,
     wiring: shapeWiringOf(card, mode, kinds),
-    execution: executionOutcomeOf(card),
+    execution: executionOutcomeOf({ state: card.state, apply }),
   };
+}
+
+/** What a target answers can quote the key that it was asked with. */
+function withMaskedErrors(apply: ApplyRecord): ApplyRecord {
+  const attempts = apply.attempts.map(({ error, ...attempt }) => ({
+    ...attempt,
+    error: error && defaultLogRedactor(error),
+  }));
+  return { ...apply, attempts };
 }

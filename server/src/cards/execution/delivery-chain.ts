@@ -1,11 +1,18 @@
-import { finalPayload, type TxnOptions } from "@plenvaro/txn";
+import type { ApprovalItem } from "@plenvaro/contracts";
+import { finalPayload, type HeldBack, type TxnOptions } from "@plenvaro/txn";
 import { DELIVERY_STEPS } from "../deliverer.ts";
 import { checkDraftPayload } from "./draft-integrity.ts";
 import type { ExecutionBackend } from "./execution-fallback.ts";
-import { withModule, type ExecutionHost } from "./feature-work.ts";
+import { notBegun, withModule, type ExecutionHost } from "./feature-work.ts";
+
+const HELD: HeldBack = { status: "held" };
 
 /** The one place that decides which feature sends an approved draft. */
-export function createDeliveryChain(server: ExecutionHost, fallback: ExecutionBackend): TxnOptions["deliver"] {
+export function createDeliveryChain(
+  server: ExecutionHost,
+  fallback: ExecutionBackend,
+  isHeld: (item: ApprovalItem) => boolean,
+): TxnOptions["deliver"] {
   const chain = DELIVERY_STEPS.flatMap((step) =>
     server.features.flatMap((feature) => {
       const deliverer = feature.deliverers?.[step];
@@ -18,10 +25,16 @@ export function createDeliveryChain(server: ExecutionHost, fallback: ExecutionBa
     const integrity = checkDraftPayload(card.payload);
     if (!integrity.ok) return { status: "failed", error: { message: integrity.message, retryable: false } };
     for (const { feature, deliverer } of chain) {
-      if (!deliverer.takes(card)) continue;
-      const result = await withModule(server, card.workspace_id, feature, (module) =>
-        deliverer.deliver(module, card, options),
-      );
+      try {
+        if (!deliverer.takes(card)) continue;
+      } catch (error) {
+        return notBegun(server, feature, error);
+      }
+      const result = await withModule(server, card.workspace_id, feature, async (module) => {
+        // Installing and earlier steps take time. Meanwhile the attempt may have been given up, or the halt begun.
+        options.signal.throwIfAborted();
+        return isHeld(item) ? HELD : deliverer.deliver(module, card, options);
+      });
       if (result) return result;
     }
     return fallback.deliver(card, options);

@@ -5,7 +5,7 @@ import type { Server } from "../../assembly/server.ts";
 /** What carrying a card out needs of the server. */
 export type ExecutionHost = Pick<Server, "features" | "brands" | "report">;
 
-/** Runs `work` with the brand's module of a feature. When that can't be built nothing was tried, so nothing is unknown. */
+/** Runs `work` with the brand's module of a feature, if that can be built. */
 export async function withModule<Result>(
   server: ExecutionHost,
   workspace_id: string,
@@ -16,10 +16,15 @@ export async function withModule<Result>(
   try {
     module = await server.brands.forWorkspace(workspace_id).use(feature);
   } catch (error) {
-    server.report(`The feature "${feature.name}" could not be built for an approved card`, error);
-    const reason = defaultLogRedactor(error instanceof Error ? error.message : String(error));
-    const message = `「${feature.name}」没能启动，什么都还没做，可以重试：${reason}`;
-    return { status: "failed", error: { message, retryable: true } };
+    return notBegun(server, feature, error);
   }
   return work(module);
+}
+
+/** Reports a feature that failed before it tried anything. So nothing is unknown, and the card can be retried. */
+export function notBegun(server: ExecutionHost, feature: Feature, error: unknown): ExecutionResult {
+  server.report(`The feature "${feature.name}" could not take up an approved card`, error);
+  const reason = defaultLogRedactor(error instanceof Error ? error.message : String(error));
+  const message = `「${feature.name}」没能启动，什么都还没做，可以重试：${reason}`;
+  return { status: "failed", error: { message, retryable: true } };
 }

@@ -1,5 +1,5 @@
 import { body, ok, resolveActor, route, type Route, type RouteContext, type RouteDeclaration } from "@plenvaro/api";
-import type { Actor } from "@plenvaro/contracts";
+import type { Actor, ApprovalItem } from "@plenvaro/contracts";
 import { z } from "zod";
 import type { Sample } from "./sample.ts";
 
@@ -43,7 +43,7 @@ export function sampleRoutes(moduleOf: (actor: Actor) => Promise<Sample>): Route
         body: DRAFT,
         returns: "ApprovalItem",
       },
-      async (sample, actor, context) => sample.propose(actor, await body(context, DRAFT)),
+      async (sample, actor, context) => withoutTokens(await sample.propose(actor, await body(context, DRAFT))),
     ),
     sampleRoute(
       {
@@ -54,7 +54,10 @@ export function sampleRoutes(moduleOf: (actor: Actor) => Promise<Sample>): Route
         body: ADDRESSED,
         returns: "StageResult",
       },
-      async (sample, actor, context) => sample.stage(actor, await body(context, ADDRESSED)),
+      async (sample, actor, context) => {
+        const staged = await sample.stage(actor, await body(context, ADDRESSED));
+        return staged.ok ? { ...staged, approval: withoutTokens(staged.approval) } : staged;
+      },
     ),
     sampleRoute(
       {
@@ -79,4 +82,9 @@ export function sampleRoutes(moduleOf: (actor: Actor) => Promise<Sample>): Route
       async (sample, _actor, context) => sample.setPeer((await body(context, PEER)).answer),
     ),
   ];
+}
+
+/** `brand.cards` gives a card with every recipient's decision token. A route must not pass those on. */
+function withoutTokens(card: ApprovalItem): ApprovalItem {
+  return { ...card, deliveries: [] };
 }
