@@ -21,7 +21,13 @@ export const RECORDS_SEALED_SPECS: Readonly<Record<string, readonly SealedTable[
     { table: "event_outbox", id: ["id"], cols: ["json"] },
   ],
   "idempotency.sqlite": [{ table: "responses", id: ["id"], cols: ["body"] }],
-  "work.sqlite": [{ table: "matters", id: ["id"], cols: ["json"] }],
+  "work.sqlite": [
+    { table: "matters", id: ["id"], cols: ["json"] },
+    { table: "matter_events", id: ["id"], cols: ["json"] },
+    { table: "todos", id: ["id"], cols: ["json"] },
+    { table: "plans", id: ["id"], cols: ["json"] },
+    { table: "reviews", id: ["id"], cols: ["json"] },
+  ],
   "free-chat.sqlite": [
     { table: "sessions", id: ["id"], cols: ["json"] },
     { table: "segments", id: ["id"], cols: ["json"] },

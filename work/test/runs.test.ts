@@ -83,3 +83,11 @@ test("a completed run leaves its summary, ends its delegations and brings the ma
     [["runtime", { by: "activity" }]],
   );
 });
+
+test("words that can't be stored leave no event of what they would have changed", async (context) => {
+  const { work, open, events } = setUp();
+  const { id } = open("m", { ask: { at: START, quick: true } });
+  context.mock.method(work.store, "appendMatterEvent", () => assert.fail("disk full"));
+  await assert.rejects(work.say(id, { ...ANN, text: "go" }), /disk full/);
+  assert.deepEqual([work.requireMatter(id).ask?.quick, events], [true, []]);
+});

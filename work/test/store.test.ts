@@ -4,7 +4,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { listPlaceOf, MemoryWorkStore, SqliteWorkStore } from "../src/index.ts";
+import { battleReport, listPlaceOf, MemoryWorkStore, SqliteWorkStore } from "../src/index.ts";
 import type { DailyPlan, Goal, MatterFilter, Review, TodoFilter, Viewer } from "../src/index.ts";
 import { BY_ANN, OFFER_TO_BOB, setUp, START, todo } from "./kit.ts";
 
@@ -145,13 +145,20 @@ test("goals, plans and reviews are found by what they are filed under", () => {
   assert.equal(idsOf(store.listReviews({ workspace_id, kind: "day", limit: 1 })), "b");
 });
 
-test("a matter is sealed in its file, and waits there while its key is missing", (context) => {
+test("what people wrote is sealed in its file, and waits there while its key is missing", (context) => {
   const directory = mkdtempSync(join(tmpdir(), "work-"));
   context.after(() => rmSync(directory, { recursive: true }));
   const dbPath = join(directory, "work.sqlite");
   const atRestKey = randomBytes(32);
   const store = new SqliteWorkStore({ dbPath, atRestKey });
-  setUp({ store }).open("secret-supplier", { participants: ["ann"] });
+  const { work, open } = setUp({ store });
+  const { id } = open("secret-supplier", { participants: ["ann"] });
+  const lines = ["secret-supplier c", "secret-supplier a", "secret-supplier b"];
+  for (const text of lines) work.appendEvent(id, { kind: "human_message", text, actor: { kind: "person", id: "ann" } });
+  work.createTodo({ title: "secret-supplier", owner: "ann", horizon: "week" });
+  const next_plan_draft = work.todayPlan({ person_id: "ann", goals: [], cards_waiting: 0 });
+  const period = { kind: "day", start: START, end: START } as const;
+  work.saveReview({ person_id: "ann", period, cards: battleReport([]), next_plan_draft, created_at: START });
   store.close();
   assert.ok(!readFileSync(dbPath).includes("secret-supplier"));
   for (const [key, titles] of [
@@ -160,6 +167,10 @@ test("a matter is sealed in its file, and waits there while its key is missing",
   ] as const) {
     const reopened = new SqliteWorkStore({ dbPath, atRestKey: key });
     assert.equal(titlesOf(reopened.listMatters({ workspace_id: "ws", participant: "ann" })), titles);
+    assert.deepEqual(
+      reopened.listMatterEvents(id).map(({ text }) => text),
+      titles ? lines : [],
+    );
     reopened.close();
   }
 });

@@ -1,4 +1,5 @@
 import type { EventActor } from "@plenvaro/contracts";
+import { DAY_MS } from "../local-time.ts";
 import type { Matter } from "../records/matter.ts";
 import type { WorkContext } from "../work-context.ts";
 import { listMatters, requireMatter, save, subjectOf, update, withContext } from "./matters.ts";
@@ -10,7 +11,6 @@ export interface IdleSweep {
   busy?: (matter: Matter) => boolean;
 }
 
-const DAY_MS = 24 * 3_600_000;
 const ARCHIVE: EventActor = { kind: "system", id: "archive" };
 const RUNTIME: EventActor = { kind: "system", id: "runtime" };
 
@@ -22,7 +22,7 @@ export function archiveIdle(work: WorkContext, { idle_days, busy = () => false }
     (matter) => Date.parse(now) - Date.parse(matter.context.last_activity) >= idle_days * DAY_MS && !busy(matter),
   );
   if (idle.length === 0) return [];
-  const archived = work.store.transaction(() => idle.map((matter) => save(work, { ...matter, archived_at: now })));
+  const archived = work.atomically(() => idle.map((matter) => save(work, { ...matter, archived_at: now })));
   work.emit({ type: "work.archived", actor: ARCHIVE, payload: { by: "auto", idle_days, count: archived.length } });
   return archived;
 }

@@ -22,7 +22,7 @@ export function promoteAsk(
 ): Matter {
   const { ask, ...matter } = requireMatter(work, id);
   if (!ask) return matter;
-  work.store.transaction(() => {
+  work.atomically(() => {
     update(work, matter);
     appendEvent(work, id, { ...line, kind: "status" });
   });

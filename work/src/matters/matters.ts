@@ -1,4 +1,5 @@
 import { referenceKey, type RecordRef } from "@plenvaro/contracts";
+import { cleanTitle } from "../records/fields.ts";
 import type { Matter, MatterContext, MatterStatus, TitleSource } from "../records/matter.ts";
 import type { MatterFilter } from "../store/filters.ts";
 import { isVisibleTo, type Viewer } from "../store/visibility.ts";
@@ -106,12 +107,6 @@ export function update(work: WorkContext, matter: Matter): Matter {
 export function save({ store }: WorkContext, matter: Matter): Matter {
   store.putMatter(matter);
   return matter;
-}
-
-function cleanTitle(text: string): string {
-  const title = text.replaceAll(/\s+/g, " ").trim();
-  if (title === "") throw new WorkError("invalid_input", "标题不能是空的");
-  return title;
 }
 
 function noSuchMatter(): never {

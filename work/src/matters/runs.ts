@@ -1,8 +1,9 @@
 import type { EventActor } from "@plenvaro/contracts";
-import { pendingReceiverOf } from "../records/handoff.ts";
+import { assertNotHandingOff } from "../records/handoff.ts";
 import type { Attachment, MatterEvent } from "../records/matter-event.ts";
 import type { Matter } from "../records/matter.ts";
 import type { RunActor, RunStart, Steered } from "../run-port.ts";
+import { saveTodo } from "../todos/todos.ts";
 import type { WorkContext } from "../work-context.ts";
 import { WorkError } from "../work-error.ts";
 import { saveActive } from "./archiving.ts";
@@ -69,10 +70,10 @@ export function updateSummary(work: WorkContext, id: string, { run_summary, sess
 /** A todo that was delegated to the run keeps its status: whether it is done is for its owner to say. */
 export function onRunCompleted(work: WorkContext, { matter_id, summary, ...ended }: CompletedRun): Matter {
   const { store, workspace_id } = work;
-  return store.transaction(() => {
+  return work.atomically(() => {
     for (const todo of store.listTodos({ workspace_id, matter_id })) {
       if (todo.delegate?.run_id !== ended.run_id) continue;
-      store.putTodo({ ...todo, delegate: { ...todo.delegate, state: "done" }, updated_at: work.now() });
+      saveTodo(work, { ...todo, delegate: { ...todo.delegate, state: "done" } });
     }
     return updateSummary(work, matter_id, { ...ended, run_summary: summary });
   });
@@ -102,7 +103,7 @@ function recordMessage(work: WorkContext, matter_id: string, input: SayInput): M
   requireRunnable(work, matter_id);
   if (text === "" && attachments.length === 0) throw new WorkError("invalid_input", "要说的话不能是空的");
   const actor: EventActor = { kind: "person", id: person_id };
-  return work.store.transaction(() => {
+  return work.atomically(() => {
     setStatus(work, matter_id, "open");
     revealQuick(work, matter_id, actor);
     return appendEvent(work, matter_id, {
@@ -116,10 +117,6 @@ function recordMessage(work: WorkContext, matter_id: string, input: SayInput): M
 
 function requireRunnable(work: WorkContext, id: string): Matter {
   const matter = requireMatter(work, id);
-  const to = pendingReceiverOf(matter);
-  if (to === undefined) return matter;
-  throw new WorkError("conflict", "这件事正在交给同事，对方接下或退回之前先不接新活", {
-    reason: "handoff_pending",
-    to,
-  });
+  assertNotHandingOff(matter);
+  return matter;
 }

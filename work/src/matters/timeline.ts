@@ -36,7 +36,7 @@ const PAGE_SIZE = 50;
 export function appendEvent(work: WorkContext, matter_id: string, input: MatterEventInput): MatterEvent {
   const matter = requireMatter(work, matter_id);
   const entry = { ...input, id: work.newId("mev"), matter_id, at: input.at ?? work.now() };
-  work.store.transaction(() => {
+  work.atomically(() => {
     work.store.appendMatterEvent(entry);
     if (matter.archived_at === undefined || entry.kind !== "status") saveActive(work, matter);
   });

@@ -1,3 +1,8 @@
+import { cutText } from "@plenvaro/contracts/text";
+import { WorkError } from "../work-error.ts";
+
+const REASON_LENGTH = 500;
+
 /** The offer of a matter or todo to a colleague. */
 export interface Handoff {
   from: string;
@@ -26,4 +31,19 @@ export interface Handoff {
 /** Who has yet to answer; nobody when no handoff is pending. */
 export function pendingReceiverOf({ handoff }: { handoff?: Handoff }): string | undefined {
   return handoff?.state === "offered" ? handoff.to : undefined;
+}
+
+/** A run that is under way goes on; only new work is refused. */
+export function assertNotHandingOff(object: { handoff?: Handoff }): void {
+  const to = pendingReceiverOf(object);
+  if (to === undefined) return;
+  throw new WorkError("conflict", "这件事正在交给同事，对方接下或退回之前先不接新活", {
+    reason: "handoff_pending",
+    to,
+  });
+}
+
+/** A reason or note as it is stored; nothing for a blank one. */
+export function cleanReason(text: string | undefined): string | undefined {
+  return cutText(text?.trim() ?? "", REASON_LENGTH) || undefined;
 }

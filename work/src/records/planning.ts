@@ -1,4 +1,4 @@
-import type { ApprovalOption } from "@plenvaro/contracts";
+import type { ApprovalOption, JsonObject } from "@plenvaro/contracts";
 import type { Horizon, Period } from "./todo.ts";
 
 export interface Goal {
@@ -20,6 +20,8 @@ export interface Goal {
   created_at: string;
   updated_at: string;
 }
+
+export type GoalStatus = "no_data" | "behind" | "ok";
 
 export interface PlanSuggestion {
   id: string;
@@ -49,13 +51,25 @@ export interface DailyPlan {
     meetings: number;
     due_todos: number;
     cards_waiting: number;
-    goals: { goal_id: string; status: "no_data" | "behind" | "ok" }[];
+    goals: { goal_id: string; status: GoalStatus }[];
   };
   options: ApprovalOption[];
   approval_item_id?: string;
-  /** Written when it was adopted. */
+  /** The todos that its adoption made or changed. */
   created_todo_ids: string[];
+  /** The suggestions that are applied. Each is stored together with its todo, so that none is applied twice. */
+  applied_ids?: string[];
   updated_at: string;
+}
+
+export type PlanDraft = Pick<DailyPlan, "person_id" | "date" | "suggestions" | "basis" | "options">;
+
+export interface BattleReport {
+  ai_handled: number;
+  you_handled: number;
+  /** Those of `ai_handled` that were applied. */
+  auto_sent: number;
+  blocked: number;
 }
 
 export type ReviewKind = "day" | "week" | "month";
@@ -66,9 +80,17 @@ export interface Review {
   workspace_id: string;
   person_id: string;
   period: Period & { kind: ReviewKind };
-  /** The battle report. */
-  cards: { ai_handled: number; you_handled: number; auto_sent: number; blocked: number };
-  next_plan_draft: Pick<DailyPlan, "suggestions">;
+  cards: BattleReport;
+  goals?: { goal_id: string; title: string; status: GoalStatus; progress_pct?: number }[];
+  /** Of those that were due. */
+  todos?: { total: number; done: number };
+  meetings?: number;
+  /** Findings of other features, stored as they gave them. */
+  duplicates?: JsonObject[];
+  lessons?: JsonObject[];
+  next_plan_draft: Pick<PlanDraft, "suggestions"> & Partial<PlanDraft>;
   approval_item_id?: string;
   created_at: string;
 }
+
+export type ReviewDraft = Omit<Review, "id" | "schema_version" | "workspace_id" | "approval_item_id">;

@@ -5,6 +5,11 @@ export type Horizon = "today" | "week" | "backlog";
 
 export type TodoStatus = "open" | "doing" | "blocked" | "done";
 
+export const UNFINISHED: readonly TodoStatus[] = ["open", "doing", "blocked"];
+
+/** The owner of a todo that waits in the claim pool. No person's id looks like it. */
+export const UNCLAIMED_OWNER = "@unclaimed";
+
 export interface Period {
   start: string;
   end: string;
@@ -14,7 +19,7 @@ export interface Todo {
   id: string;
   workspace_id: string;
   title: string;
-  /** A person or, while it waits in the claim pool, a marker that is no person's id. */
+  /** A person, or `UNCLAIMED_OWNER`. */
   owner: string;
   note?: string;
   /** The assignment that it belongs to. */
@@ -58,9 +63,16 @@ export interface Claim {
   /** The work under way that it resembled when it was pooled. */
   similar_to?: string[];
   distinct_reason?: string;
+  /** When somebody last changed the todo under the present claim. */
+  active_at?: string;
   /** The idle reminder of the present claim. */
   reminded_at?: string;
   offered_to?: string;
   offered_by?: string;
   offered_at?: string;
+}
+
+/** A todo without a record is simply its owner's. */
+export function claimOf({ claim }: Pick<Todo, "claim">): Claim {
+  return claim ?? { state: "claimed", collaborators: [], recycled: 0 };
 }

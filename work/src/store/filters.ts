@@ -1,3 +1,4 @@
+import type { Handoff } from "../records/handoff.ts";
 import type { Matter, MatterStatus } from "../records/matter.ts";
 import type { ReviewKind } from "../records/planning.ts";
 import type { Horizon, TodoStatus } from "../records/todo.ts";
@@ -65,6 +66,9 @@ export type GoalFilter = Filter<{
 
 export type ReviewFilter = Filter<{ person_id: string; kind: ReviewKind; limit: number }>;
 
+/** Only what has a handoff passes. */
+export type HandoffFilter = Filter<Pick<Handoff, "state" | "from" | "to">>;
+
 /** A matter whose activity doesn't parse comes last. */
 export function listPlaceOf({ id, context }: Matter): ListPlace {
   return { id, last_activity: millisecondsOf(context.last_activity) ?? 0 };
@@ -118,4 +122,18 @@ export function matchGoal(filter: GoalFilter): Conditions {
 
 export function matchReview({ workspace_id, person_id, kind }: ReviewFilter): Conditions {
   return [equals("workspace_id", workspace_id), equals("person_id", person_id), equals("kind", kind)];
+}
+
+/** The same in the tables of matters and of todos. */
+export function handoffColumns({ handoff }: { handoff?: Handoff }) {
+  return { handoff_state: handoff?.state, handoff_from: handoff?.from, handoff_to: handoff?.to };
+}
+
+export function matchHandoff({ workspace_id, state, from, to }: HandoffFilter): Conditions {
+  return [
+    equals("workspace_id", workspace_id),
+    equals("handoff_state", state) ?? ["handoff_state IS NOT NULL"],
+    equals("handoff_from", from),
+    equals("handoff_to", to),
+  ];
 }

@@ -1,6 +1,7 @@
 import type { Store, SyncStatement } from "@plenvaro/core";
 import type { Matter } from "../records/matter.ts";
-import { listPlaceOf, matchMatter, type ListPlace, type MatterFilter } from "./filters.ts";
+import { handoffColumns, listPlaceOf, matchHandoff, matchMatter } from "./filters.ts";
+import type { HandoffFilter, ListPlace, MatterFilter } from "./filters.ts";
 import { equals, Table, type Condition } from "./table.ts";
 import { TIES, tiesOfMatter, tiesOfViewer } from "./visibility.ts";
 
@@ -37,6 +38,7 @@ export class MatterTable {
       is_archived: matter.archived_at !== undefined,
       is_ask: matter.ask !== undefined,
       is_quick: matter.ask?.quick === true,
+      ...handoffColumns(matter),
     }));
     this.untie = file.prepare("DELETE FROM matter_ties WHERE matter_id = ?");
     this.tie = file.prepare("INSERT INTO matter_ties (matter_id, tie, is_archived, last_activity) VALUES (?, ?, ?, ?)");
@@ -60,6 +62,10 @@ export class MatterTable {
     const places = lanesOf(filter).flatMap((lane) => shelves.flatMap((archived) => this.read(lane, archived, filter)));
     const ids = new Set(places.sort(newestFirst).map(({ id }) => id));
     return [...ids].slice(0, filter.limit).flatMap((id) => this.get(id) ?? []);
+  }
+
+  listHanded(filter: HandoffFilter): Matter[] {
+    return this.matters.list(matchHandoff(filter), "last_activity DESC, id DESC");
   }
 
   private read({ from, table, id, conditions }: Lane, archived: boolean, filter: MatterFilter): ListPlace[] {

@@ -2,7 +2,7 @@ import type { Migration } from "@plenvaro/core";
 
 export const WORK_FILE = "work.sqlite";
 
-// No foreign key leads to `matters`: its rows are set aside for as long as their key is missing.
+// No foreign key leads to a sealed table: its rows are set aside for as long as their key is missing.
 export const WORK_MIGRATIONS: readonly Migration[] = [
   {
     version: 1,
@@ -50,5 +50,21 @@ export const WORK_MIGRATIONS: readonly Migration[] = [
         created_ms INTEGER, json TEXT NOT NULL);
       CREATE INDEX reviews_by_time ON reviews (workspace_id, created_ms, id);
       CREATE INDEX reviews_by_person ON reviews (workspace_id, person_id, created_ms, id);`,
+  },
+  {
+    version: 2,
+    sql: `
+      ALTER TABLE matters ADD COLUMN handoff_state TEXT;
+      ALTER TABLE matters ADD COLUMN handoff_from TEXT;
+      ALTER TABLE matters ADD COLUMN handoff_to TEXT;
+      CREATE INDEX matters_by_handoff ON matters (workspace_id, handoff_state, handoff_from, handoff_to)
+        WHERE handoff_state IS NOT NULL;
+
+      ALTER TABLE todos ADD COLUMN handoff_state TEXT;
+      ALTER TABLE todos ADD COLUMN handoff_from TEXT;
+      ALTER TABLE todos ADD COLUMN handoff_to TEXT;
+      CREATE INDEX todos_by_handoff ON todos (workspace_id, handoff_state, handoff_from, handoff_to)
+        WHERE handoff_state IS NOT NULL;
+      CREATE INDEX todos_by_owner_and_time ON todos (workspace_id, owner, point_ms);`,
   },
 ];

@@ -3,8 +3,8 @@ import type { MatterEvent } from "../records/matter-event.ts";
 import type { Matter } from "../records/matter.ts";
 import type { DailyPlan, Goal, Review } from "../records/planning.ts";
 import type { Todo } from "../records/todo.ts";
-import { matchGoal, matchReview, matchTodo } from "./filters.ts";
-import type { GoalFilter, MatterFilter, ReviewFilter, TimelineFilter, TodoFilter } from "./filters.ts";
+import { handoffColumns, matchGoal, matchHandoff, matchReview, matchTodo } from "./filters.ts";
+import type { GoalFilter, HandoffFilter, MatterFilter, ReviewFilter, TimelineFilter, TodoFilter } from "./filters.ts";
 import { MatterTable } from "./matter-table.ts";
 import { WORK_FILE, WORK_MIGRATIONS } from "./migrations.ts";
 import { equals, millisecondsOf, Table } from "./table.ts";
@@ -51,6 +51,11 @@ export class SqliteWorkStore {
     return this.matters.list(filter);
   }
 
+  /** In the order of `listMatters`. */
+  listHandedMatters(filter: HandoffFilter): Matter[] {
+    return this.matters.listHanded(filter);
+  }
+
   /** An entry with the id of an earlier one takes its place. */
   appendMatterEvent(entry: MatterEvent): void {
     this.entries.put(entry);
@@ -94,8 +99,17 @@ export class SqliteWorkStore {
     return this.todos.list(matchTodo(filter), "rowid", filter.limit);
   }
 
+  /** In the order of `listTodos`. */
+  listHandedTodos(filter: HandoffFilter): Todo[] {
+    return this.todos.list(matchHandoff(filter), "rowid");
+  }
+
   putGoal(goal: Goal): void {
     this.goals.put(goal);
+  }
+
+  getGoal(id: string): Goal | undefined {
+    return this.goals.get(id);
   }
 
   /** The oldest first. */
@@ -145,7 +159,18 @@ export class MemoryWorkStore extends SqliteWorkStore {
 function todoColumns(todo: Todo) {
   const { workspace_id, owner, position_id, matter_id, goal_id, parent_id, horizon, status, scheduled, due } = todo;
   const time = { is_scheduled: scheduled !== undefined, point_ms: millisecondsOf(scheduled?.start ?? due) };
-  return { workspace_id, owner, position_id, matter_id, goal_id, parent_id, horizon, status, ...time };
+  return {
+    workspace_id,
+    owner,
+    position_id,
+    matter_id,
+    goal_id,
+    parent_id,
+    horizon,
+    status,
+    ...time,
+    ...handoffColumns(todo),
+  };
 }
 
 function goalColumns({ workspace_id, level, parent_id, position_id, owner, status, created_at }: Goal) {

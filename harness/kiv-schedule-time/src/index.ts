@@ -1,0 +1,1 @@
+export { CRON_FIELDS, type CronFieldSpec, cronFieldValues } from "./cron-field.ts";
