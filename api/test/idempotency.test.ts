@@ -58,6 +58,13 @@ test("a refusal is replayed, and a failure of the server is tried again", async 
   assert.equal((await post("b", 1)).data.run, 3);
 });
 
+test("an answer that can't be stored is still given, since its work is done", async (t) => {
+  const { call, owner, responses, reported } = await startGateway(t, [route(declare("POST /v1/count"), counting())]);
+  responses.database.exec("PRAGMA query_only = ON");
+  assert.equal((await call("POST /v1/count", { ...owner.headers, ...KEY }, { n: 1 })).status, 201);
+  assert.equal(reported.length, 1);
+});
+
 test("requests that overlap under one key take turns", async (t) => {
   const allArrived = Promise.withResolvers<void>();
   const failingOnce = counting(async (run) => {

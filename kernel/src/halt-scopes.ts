@@ -11,6 +11,10 @@ export function parseHaltFile(text: string | undefined): HaltScope[] {
   return Array.isArray(scopes) ? [...new Set(scopes.filter(isHaltScope))] : [];
 }
 
+export function isDamagedHaltFile(text: string): boolean {
+  return !Array.isArray(scopesIn(text));
+}
+
 function scopesIn(text: string): unknown {
   try {
     return (JSON.parse(text) as { scopes?: unknown } | null)?.scopes;

@@ -21,7 +21,7 @@ export interface Halt {
 export interface HaltOptions {
   /** Those that are on at first. */
   scopes?: readonly HaltScope[];
-  /** Keeps the scopes that are to be on. When it throws, nothing changes. */
+  /** Keeps the scopes that are to be on. When it throws, a scope is still set, but none is lifted. */
   save?: (scopes: HaltScope[]) => void;
 }
 
@@ -39,12 +39,14 @@ export function createHalt({ scopes = [], save }: HaltOptions = {}): Halt {
     state: () => ({ all: switchOf("all"), model: switchOf("model"), outbound: switchOf("outbound") }),
     set(scope, on, reason) {
       const next = HALT_SCOPES.filter((other) => (other === scope ? on : active.includes(other)));
-      // Also without a change: a scope that the environment set is not in the file yet.
-      save?.(next);
-      if (active.includes(scope) === on) return false;
+      const isChange = active.includes(scope) !== on;
+      // A full disk must not keep anybody from halting, nor let a lifted halt come back at the next start.
+      if (!on) save?.(next);
       active = next;
-      reasons.set(scope, on ? reason : undefined);
-      return true;
+      if (isChange) reasons.set(scope, on ? reason : undefined);
+      // Also without a change: a scope that the environment set is not in the file yet.
+      if (on) save?.(next);
+      return isChange;
     },
   };
 }

@@ -15,7 +15,14 @@ export {
 } from "./event-row.ts";
 export { FixedClock } from "./fixed-clock.ts";
 export { createHalt, type Halt, type HaltOptions, type HaltState, type HaltSwitch } from "./halt.ts";
-export { HALT_SCOPES, type HaltScope, isHalted, parseHaltEnv, parseHaltFile } from "./halt-scopes.ts";
+export {
+  HALT_SCOPES,
+  type HaltScope,
+  isDamagedHaltFile,
+  isHalted,
+  parseHaltEnv,
+  parseHaltFile,
+} from "./halt-scopes.ts";
 export { greetings, type HelloConfig, helloModule, type ModuleContext } from "./hello-module.ts";
 export { invalidInput, KernelError, type KernelErrorOptions } from "./kernel-error.ts";
 export { checkShape, checkTrust, checkVersions, contractsOf, type TrustRules } from "./module-checks.ts";

@@ -1,8 +1,12 @@
 import { hash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { resolve } from "node:path";
-import { valid, validRange } from "semver";
+import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
+import type * as Semver from "semver";
 import { messageOf, type ModuleEntry } from "./module-manifest.ts";
+
+/** Some fifty files, which a start without modules has no use for. */
+export const semver = createLazyRequire<typeof Semver>("semver", import.meta.url);
 
 // Each check gives the first problem it finds, in words, or nothing.
 
@@ -46,12 +50,12 @@ export function checkTrust(
 
 export function checkVersions({ provides, requires }: ModuleEntry): string | undefined {
   for (const [contract, version] of contractsOf(provides)) {
-    if (!isText(version) || valid(version) === null) {
+    if (!isText(version) || semver().valid(version) === null) {
       return `provides.${contract} must be an exact semver version, got ${jsonOf(version)}`;
     }
   }
   for (const [contract, range] of contractsOf(requires)) {
-    if (!isText(range) || validRange(range) === null) {
+    if (!isText(range) || semver().validRange(range) === null) {
       return `requires.${contract} must be a semver range, got ${jsonOf(range)}`;
     }
   }

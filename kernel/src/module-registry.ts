@@ -1,6 +1,5 @@
 import { dirname } from "node:path";
-import { satisfies } from "semver";
-import { checkShape, checkTrust, checkVersions, contractsOf, type TrustRules } from "./module-checks.ts";
+import { checkShape, checkTrust, checkVersions, contractsOf, semver, type TrustRules } from "./module-checks.ts";
 import { readManifest, type ModuleEntry } from "./module-manifest.ts";
 
 export interface ModuleRegistryOptions {
@@ -67,7 +66,7 @@ function refuseUnmetRequirements(modules: readonly ModuleEntry[], problems: (str
       if (problems[index] !== undefined) continue;
       const unmet = contractsOf(module.requires).find(
         ([contract, range]) =>
-          !provided.some(([name, version]) => name === contract && satisfies(String(version), String(range))),
+          !provided.some(([name, version]) => name === contract && semver().satisfies(String(version), String(range))),
       );
       if (!unmet) continue;
       problems[index] = `requires.${unmet[0]}: no module provides ${String(unmet[1])}`;

@@ -26,7 +26,7 @@ export interface GatewaySetup {
 export function createGateway({ deps, routes, idempotency, trace }: GatewaySetup): GatewayApp {
   const app = new Hono<GatewayEnv>();
   const table = collectRoutes(routes);
-  const requests = new IdempotentRequests(idempotency, deps.clock);
+  const requests = new IdempotentRequests(idempotency, deps);
 
   app.use(async (context, next) => {
     const trace_id = newTraceId();
@@ -42,6 +42,11 @@ export function createGateway({ deps, routes, idempotency, trace }: GatewaySetup
   }
   let document: object | undefined;
   app.get("/openapi.json", (context) => context.json((document ??= openApiDocument(table, deps.options))));
+  // Reached only past the table, by what is mounted later. Much of that is open to strangers.
+  app.on(["POST", "PUT", "PATCH", "DELETE"], "*", async (context, next) => {
+    await limitBody(context, MAX_BODY_BYTES);
+    await next();
+  });
   app.notFound((context) => failure(context, new ApiError("not_found", "没有这个接口")));
   app.onError((error, context) => refusal(context, deps, error));
   return app;

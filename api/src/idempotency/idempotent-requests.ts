@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
-import type { Clock } from "@plenvaro/core";
 import { ApiError } from "../gateway/api-error.ts";
+import type { GatewayDeps } from "../gateway/gateway-deps.ts";
 import { bodyBytes } from "../gateway/request-body.ts";
 import type { RouteContext } from "../gateway/route.ts";
 import { addressOf, type IdempotencyRecord, type IdempotencyStore } from "./idempotency-store.ts";
@@ -16,13 +16,13 @@ type Respond = () => Promise<Response>;
 /** Gives a request that is repeated under its `Idempotency-Key` the first answer, in place of running it again. */
 export class IdempotentRequests {
   private readonly store: IdempotencyStore;
-  private readonly clock: Clock;
+  private readonly deps: Pick<GatewayDeps, "clock" | "report">;
   /** By scope and key. Each resolves when its request has ended, however that went. */
   private readonly running = new Map<string, Promise<void>>();
 
-  constructor(store: IdempotencyStore, clock: Clock) {
+  constructor(store: IdempotencyStore, deps: Pick<GatewayDeps, "clock" | "report">) {
     this.store = store;
-    this.clock = clock;
+    this.deps = deps;
   }
 
   async answerOnce(context: RouteContext, respond: Respond): Promise<Response> {
@@ -49,12 +49,17 @@ export class IdempotentRequests {
     const content_type = headers.get("Content-Type") ?? "application/json";
     if (status >= 500 || !isWholeText(response)) return response;
     const body = await response.text();
-    this.store.put(scope, key, { fingerprint, status, body, content_type, stored_at: this.nowMs() });
+    try {
+      this.store.put(scope, key, { fingerprint, status, body, content_type, stored_at: this.nowMs() });
+    } catch (error) {
+      // The work is done. A failure in place of its answer would make the client have it done again.
+      this.deps.report("storing the answer to an idempotent request", error);
+    }
     return new Response(body || null, { status, headers });
   }
 
   private nowMs(): number {
-    return Date.parse(this.clock.now());
+    return Date.parse(this.deps.clock.now());
   }
 }
 

@@ -1,5 +1,6 @@
 import { EVENT_SCHEMA_VERSION, HALT_SCOPES } from "@plenvaro/kernel";
 import { z } from "zod";
+import { ApiError } from "../gateway/api-error.ts";
 import { ok } from "../gateway/envelopes.ts";
 import type { GatewayDeps } from "../gateway/gateway-deps.ts";
 import { requireServerOwner } from "../gateway/guards.ts";
@@ -29,10 +30,22 @@ export function haltRoutes(): Route[] {
 
 async function setHalt(context: RouteContext, deps: GatewayDeps): Promise<Response> {
   requireServerOwner(context, deps);
-  const { scope, on, reason } = await body(context, haltBody);
-  const changed = deps.halt.set(scope, on, reason);
-  // It holds in every brand, so every brand's log and stream are told.
-  for (const workspace of changed ? deps.identity.listWorkspaces() : []) {
+  const change = await body(context, haltBody);
+  const { scope, on, reason } = change;
+  const wasOn = deps.halt.state()[scope].on;
+  try {
+    return ok(context, { changed: deps.halt.set(scope, on, reason), halt: deps.halt.state() });
+  } catch (cause) {
+    const outcome = on ? "急停已经生效，但重启后不会保留" : "急停保持原样";
+    throw new ApiError("backend_error", `急停文件写不了：${outcome}`, { cause });
+  } finally {
+    if (deps.halt.state()[scope].on !== wasOn) announce(context, deps, change);
+  }
+}
+
+/** The halt holds in every brand, so every brand's log and stream are told. */
+function announce(context: RouteContext, deps: GatewayDeps, { scope, on, reason }: z.output<typeof haltBody>): void {
+  for (const workspace of deps.identity.listWorkspaces()) {
     deps.eventLog.append({
       schema_version: EVENT_SCHEMA_VERSION,
       workspace_id: workspace.id,
@@ -42,5 +55,4 @@ async function setHalt(context: RouteContext, deps: GatewayDeps): Promise<Respon
       payload: { scope, on, ...(reason !== undefined && { reason }) },
     });
   }
-  return ok(context, { changed, halt: deps.halt.state() });
 }

@@ -18,6 +18,7 @@ const TOOL_STEPS = 12;
 const shelf = defineFeature({
   name: "shelf",
   tools: { read_shelf: async (_module, { input }) => ({ status: "ok", data: { shelf: input.shelf } }) },
+  offers: { read_shelf: { isFor: () => true } },
 });
 
 export const measures: Measure[] = [

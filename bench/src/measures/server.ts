@@ -73,6 +73,7 @@ export const measures: Measure[] = [
   },
   withTheYears("subscribing", subscribe),
   withTheYears("the card queue", ({ url, owner }) => read(`${url}/v1/approvals`, owner.headers)),
+  withTheYears("the first page of past cards", ({ url, owner }) => read(`${url}/v1/approvals/past`, owner.headers)),
 ];
 
 function withTheYears(what: string, visit: (server: InProcessServer) => Promise<void>): Measure {

@@ -18,6 +18,8 @@ export interface Brand extends FileOwner, Endings {
   readonly cards: BrandCards;
   readonly events: BrandEvents;
   readonly halt: Pick<Halt, "isHalted">;
+  /** Aborted when the brand's disposal begins. From then on nothing is installed. */
+  readonly disposal: AbortSignal;
   anchor(): BrandAnchor | undefined;
   /** Installs the feature if need be. Inside `install` it reaches only earlier features. */
   use<Module>(feature: Feature<Module>): Promise<Module>;

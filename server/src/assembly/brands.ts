@@ -71,16 +71,18 @@ export class BrandContainer implements Brands {
 }
 
 function openBrand(id: string, server: Server, sources: BrandSources): OpenBrand {
-  const { features, report } = server;
+  const { features, trace, report } = server;
   const directory =
     id === server.startup.workspace_id ? server.directory : join(server.directory, BRANDS_DIRECTORY, id);
   const files = new FileDirectory(makePrivateDirectory(directory), sources);
+  const disposal = new AbortController();
 
   const brandFor = (declarers: readonly Feature[], endings: Endings, use: Brand["use"]): Brand => ({
     id,
     server,
     clock: server.clock,
     halt: server.halt,
+    disposal: disposal.signal,
     secrets: brandSecrets(server.secrets, id),
     blobs: brandBlobs(sources.blobs, id),
     events: brandEvents(server, id),
@@ -97,17 +99,22 @@ function openBrand(id: string, server: Server, sources: BrandSources): OpenBrand
   const installs: Installs = new Installs({
     workspace_id: id,
     features,
+    disposal: disposal.signal,
+    trace,
     report,
     brandFor: (feature, endings, use) => brandFor([feature], endings, use),
   });
 
   // For what is opened from outside any install.
   const endings = new EndingList(`the brand ${id}`, report);
+  // One that is under way still works with the modules before it, and has files open.
+  endings.onStop(() => installs.settled());
   const dispose = async (): Promise<void> => {
+    disposal.abort();
     await Promise.all([installs.stop(), endings.stop()]);
     await installs.close();
     await endings.close();
   };
-  let disposal: Promise<void> | undefined;
-  return { brand: brandFor(features, endings, installs.use), dispose: () => (disposal ??= dispose()) };
+  let disposing: Promise<void> | undefined;
+  return { brand: brandFor(features, endings, installs.use), dispose: () => (disposing ??= dispose()) };
 }

@@ -13,6 +13,14 @@ export function assertNoClash(features: readonly Feature[]): void {
   }
 }
 
+/** A tool without an offer would reach no role, and nothing would say why. */
+export function assertToolsOffered(features: readonly Feature[]): void {
+  for (const { name, tools = {}, offers } of features) {
+    const tool = Object.keys(tools).find((tool) => !offers?.[tool]?.isFor);
+    if (tool) throw new Error(`The feature "${name}" has to say which roles get ${tool}: add offers.${tool}.isFor.`);
+  }
+}
+
 function claimsOf({ name, files = {}, tools = {}, executors = {}, runs = {} }: Feature): string[] {
   return [
     `the name "${name}"`,

@@ -8,7 +8,7 @@ import { Hono } from "hono";
 import { parseSecretsKey } from "../secrets/secrets-key.ts";
 import { createBackground } from "./background.ts";
 import { BrandContainer } from "./brands.ts";
-import { assertNoClash } from "./claims.ts";
+import { assertNoClash, assertToolsOffered } from "./claims.ts";
 import { EndingList } from "./endings.ts";
 import type { Feature } from "./feature.ts";
 import { FEATURES } from "./features.ts";
@@ -48,6 +48,7 @@ const UNBOUND_URL = "http://127.0.0.1:7777";
 export async function createServer(options: ServerOptions = {}): Promise<RunningServer> {
   const { env = {}, clock = systemClock, features = FEATURES, report = reportToStandardError } = options;
   assertNoClash([ASSEMBLY, ...features]);
+  assertToolsOffered(features);
   const context = { clock, report, atRestKey: parseSecretsKey(options.secretsKey) };
   const endings = new EndingList("the server", report);
   const timer = new Timer(clock, report);

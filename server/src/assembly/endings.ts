@@ -24,13 +24,10 @@ export class EndingList implements Endings {
     await Promise.all(this.stops.splice(0).map((stop) => this.run("stopping", stop, patienceMs)));
   }
 
+  /** Begins with the stops that haven't run, such as those that came while the others did. */
   async close(): Promise<void> {
-    for (let close = this.closes.pop(); close; close = this.closes.pop()) await this.run("closing", close, ENDING_MS);
-  }
-
-  async end(): Promise<void> {
     await this.stop();
-    await this.close();
+    for (let close = this.closes.pop(); close; close = this.closes.pop()) await this.run("closing", close, ENDING_MS);
   }
 
   private async run(doing: string, ending: () => unknown, patienceMs: number): Promise<void> {

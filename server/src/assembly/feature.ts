@@ -7,7 +7,7 @@ import type { ChangeExecutor } from "../cards/change-executor.ts";
 import type { Deliverer, DeliveryStep } from "../cards/deliverer.ts";
 import type { RunPart, ToolOffer } from "../runs/run-part.ts";
 import type { Brand } from "./brand.ts";
-import type { Server } from "./server.ts";
+import type { Environment, Server } from "./server.ts";
 
 /**
  * All that one feature adds to the server. It has a `Module` in each brand that needs it, and may have something
@@ -17,6 +17,8 @@ export interface Feature<Module = unknown, Shared = unknown> {
   name: string;
   /** By file name. Read without loading the feature: by backups, the upgrade gate and key rotation. */
   files?: Record<string, FeatureFile>;
+  /** What is wrong with its environment variables, in words for whoever started the server. The start then ends. */
+  problemWithSettings?(env: Environment): string | undefined;
   /** Once, before the server listens: shared stores, mounts outside /v1, wrappers of the bus. */
   start?(server: Server): Shared | Promise<Shared>;
   /** Imports the feature's code and builds it for one brand, on first need. */
@@ -26,7 +28,7 @@ export interface Feature<Module = unknown, Shared = unknown> {
   routes?(moduleOf: (actor: Actor) => Promise<Module>, server: Server): Route[];
   /** By the name that a model calls. */
   tools?: Record<string, Tool<Module>>;
-  /** By the name of one of `tools`: how it is described, and which roles get it. */
+  /** For each of `tools`: how it is described, and which roles get it. */
   offers?: Record<string, ToolOffer>;
   /** What else it adds to the runs of agents. */
   runs?: RunPart<Module>;
@@ -60,7 +62,10 @@ export interface Job<Module> {
 
 // Taken from methods, so that a list of features can hold features with different modules.
 export type Tool<Module> = { call(module: Module, call: ToolCall): Promise<ToolResult> }["call"];
-/** Gets every event at least once, in order: after a crash it may get the last ones again. */
+/**
+ * Gets every event of its type at least once, in order: after a crash it may get the last ones again. Listeners to
+ * different types don't wait for each other. One that throws is reported, and doesn't get that event again.
+ */
 export type Listener<Module> = { hear(module: Module, event: EventEnvelope): unknown }["hear"];
 
 export function defineFeature<Module = undefined, Shared = undefined>(

@@ -25,7 +25,9 @@ export async function listen(app: GatewayApp, deps: GatewayDeps, { host, port }:
   // Left to itself the adapter would replace the runtime's `Request` and `Response`, for every library in the process.
   const answer = getRequestListener(app.fetch, { overrideGlobalObjects: false });
   const http = createServer({ shouldUpgradeCallback: isEventStreamUpgrade }, (request, response) => {
-    void answer(request, response);
+    // A connection that was busy when the stop began can still bring a request.
+    if (http.listening) void answer(request, response);
+    else response.writeHead(503, { connection: "close" }).end();
   });
   await once(http.listen({ host, port }), "listening");
   http.on("error", (error) => deps.report("accepting a connection", error));

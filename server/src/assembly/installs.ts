@@ -1,4 +1,4 @@
-import { ApiError } from "@plenvaro/api";
+import { ApiError, type TraceScope } from "@plenvaro/api";
 import type { Brand } from "./brand.ts";
 import { EndingList } from "./endings.ts";
 import type { Feature } from "./feature.ts";
@@ -9,6 +9,8 @@ export interface InstallsOptions {
   features: readonly Feature[];
   /** The brand as one feature gets it. */
   brandFor: (feature: Feature, endings: Endings, use: Brand["use"]) => Brand;
+  disposal: AbortSignal;
+  trace: TraceScope;
   report: Report;
 }
 
@@ -18,7 +20,6 @@ export class Installs {
   private readonly begun = new Map<Feature, Promise<unknown>>();
   /** In the order in which they became ready, which puts each after those that its install used. */
   private readonly ready = new Map<Feature, { module: unknown; endings: EndingList }>();
-  private isEnding = false;
 
   constructor(options: InstallsOptions) {
     this.options = options;
@@ -27,7 +28,7 @@ export class Installs {
   readonly use = <Module>(feature: Feature<Module>): Promise<Module> => {
     let installing = this.begun.get(feature);
     if (!installing) {
-      installing = this.install(feature);
+      installing = this.options.trace.outside(() => this.install(feature));
       this.begun.set(feature, installing);
       // The callers are told of the failure. The next one tries again.
       installing.catch(() => this.begun.delete(feature));
@@ -38,9 +39,13 @@ export class Installs {
   readonly peek = <Module>(feature: Feature<Module>): Module | undefined =>
     this.ready.get(feature)?.module as Module | undefined;
 
-  /** Until they are closed, the modules that are ready can still be used. No other is installed. */
+  /** Settles when no install is under way. */
+  async settled(): Promise<void> {
+    await Promise.allSettled(this.begun.values());
+  }
+
+  /** Until they are closed, the modules that are ready can still be used. */
   async stop(): Promise<void> {
-    this.isEnding = true;
     await Promise.all([...this.ready.values()].map(({ endings }) => endings.stop()));
   }
 
@@ -69,12 +74,13 @@ export class Installs {
       this.ready.set(feature, { module, endings });
       return module;
     } catch (error) {
-      await endings.end();
+      await endings.close();
       throw error;
     }
   }
 
   private assertNotEnding(): void {
-    if (this.isEnding) throw new ApiError("provider_unavailable", `品牌 ${this.options.workspace_id} 正在关闭`);
+    const { disposal, workspace_id } = this.options;
+    if (disposal.aborted) throw new ApiError("provider_unavailable", `品牌 ${workspace_id} 正在关闭`);
   }
 }

@@ -25,9 +25,11 @@ export function prepareJobs(server: Server, progressStore: Store): (workspace_id
       name: `${name} of ${workspace_id}`,
       everyMs: job.everyMs,
       lastRunAt: Date.parse(progress.markIn(workspace_id)),
-      async run(signal) {
+      async run(stop) {
         const begunAt = clock.now();
-        await job.run(await brands.forWorkspace(workspace_id).use(feature), signal);
+        const brand = brands.forWorkspace(workspace_id);
+        const signal = AbortSignal.any([stop, brand.disposal]);
+        await job.run(await brand.use(feature), signal);
         // A run that was cut short is made up for at the next start.
         if (!signal.aborted) progress.advance(workspace_id, begunAt);
       },

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
+import type { EventEnvelope } from "@plenvaro/contracts";
 import type { Store } from "@plenvaro/core";
 import type { Feature, Listener } from "./feature.ts";
 import { progressOf, type Progress } from "./progress.ts";
@@ -78,8 +79,8 @@ export class Listeners {
   }
 
   private async pass(subscription: Subscription, workspace_id: string): Promise<void> {
-    const { name, feature, type, listener, progress } = subscription;
-    const { eventLog, brands, report } = this.server;
+    const { name, type, progress } = subscription;
+    const { eventLog, report } = this.server;
     try {
       for (;;) {
         // Whoever appended finishes first, and a long backlog leaves room for requests.
@@ -88,16 +89,9 @@ export class Listeners {
         const since = progress.markIn(workspace_id) || undefined;
         const events = eventLog.readSync({ workspace_id, types: [type], since, limit: PAGE });
         if (events.length === 0) return;
-        const module = await brands.forWorkspace(workspace_id).use(feature);
         for (const event of events) {
           if (this.isStopped) return;
-          try {
-            await listener(module, event);
-          } catch (error) {
-            report(`${name} on the event ${event.id}`, error);
-            // It may have failed only because the server is stopping.
-            if (this.isStopped) return;
-          }
+          await this.hear(subscription, event);
           progress.advance(workspace_id, event.id);
         }
       }
@@ -107,6 +101,20 @@ export class Listeners {
     } finally {
       // In the same turn as the read that found nothing, so no event slips in between.
       subscription.passes.delete(workspace_id);
+    }
+  }
+
+  /** Throws when the event has to be heard again. */
+  private async hear({ name, feature, listener }: Subscription, event: EventEnvelope): Promise<void> {
+    const { brands, trace, report } = this.server;
+    const brand = brands.forWorkspace(event.workspace_id);
+    const module = await brand.use(feature);
+    try {
+      await trace.run(event.correlation.trace_id, () => listener(module, event));
+    } catch (error) {
+      // It may have failed only because its module was stopped or closed meanwhile.
+      if (this.isStopped || brand.disposal.aborted) throw error;
+      report(`${name} on the event ${event.id}`, error);
     }
   }
 }

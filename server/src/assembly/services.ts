@@ -12,11 +12,11 @@ export type Services = Pick<Server, "identity" | "roles" | "eventLog" | "secrets
 
 /** What every feature rests on. */
 export function openServices(
-  base: FileOwner & Endings & Pick<Server, "clock" | "env">,
+  base: FileOwner & Endings & Pick<Server, "clock" | "env" | "report">,
   { secretsKey, haltFile }: ServerOptions,
 ): Services {
-  const { clock, env } = base;
-  const halt = openHalt(haltFile ?? base.pathOf(HALT_FILE), env);
+  const { clock } = base;
+  const halt = openHalt(haltFile ?? base.pathOf(HALT_FILE), base);
   const eventLog = new SqliteEventLog({ dbPath: base.pathOf(EVENTS_FILE), clock });
   base.onClose(() => eventLog.close());
   const identity = createSqliteIdentity({ store: base.openStore(IDENTITY_FILE), clock });

@@ -7,6 +7,11 @@ import { CHAT_FILE, CHAT_MIGRATIONS } from "./chat/migrations.ts";
 export const assistant: Feature<AssistantModule> = defineFeature({
   name: "assistant",
   files: { [CHAT_FILE]: { of: "brand", migrations: CHAT_MIGRATIONS } },
+  problemWithSettings(env) {
+    const text = env.PLENVARO_CHAT_CONTEXT_WINDOW?.trim();
+    if (!text || /^[1-9]\d*$/.test(text)) return undefined;
+    return `PLENVARO_CHAT_CONTEXT_WINDOW 必须是正整数（拿到的是 ${text}）。`;
+  },
   async install(brand) {
     const { installAssistant } = await import("./assistant.ts");
     return installAssistant(brand);

@@ -5,6 +5,7 @@ import { openBlobStore } from "@plenvaro/blob";
 import { readTextFile, systemClock } from "@plenvaro/core";
 import { parseHaltEnv } from "@plenvaro/kernel";
 import { HarnessError } from "@quorvane-ai/kiv-error";
+import type { Feature } from "../assembly/feature.ts";
 import { HALT_FILE } from "../assembly/own-files.ts";
 import type { Environment, LoginMode } from "../assembly/server.ts";
 import { parseSecretsKey } from "../secrets/secrets-key.ts";
@@ -28,7 +29,7 @@ const DEFAULT_PORT = 7777;
 const HIGHEST_PORT = 65_535;
 
 /** Checks every setting and writes nothing, so that a start which is refused leaves no trace. */
-export function readSettings(env: Environment): Settings {
+export function readSettings(env: Environment, features: readonly Feature[]): Settings {
   const host = bindHost(env);
   const dataDir = pathIn(env.PLENVARO_DATA_DIR) ?? join(homedir(), ".plenvaro", "data");
   const settings = {
@@ -42,8 +43,11 @@ export function readSettings(env: Environment): Settings {
     secretsKey: given(env.PLENVARO_SECRETS_KEY),
   };
   checkServerUrl(env);
-  checkChatContextWindow(env);
   checkWhatOthersRead(env, settings);
+  for (const feature of features) {
+    const problem = feature.problemWithSettings?.(env);
+    if (problem !== undefined) throw badSetting(problem);
+  }
   return settings;
 }
 
@@ -80,12 +84,6 @@ function checkServerUrl(env: Environment): void {
   if (text === undefined || /^https?:$/.test(URL.parse(text)?.protocol ?? "")) return;
   // The value isn't repeated: somebody may have put a password in it.
   throw badSetting("PLENVARO_SERVER_URL 必须是以 http:// 或 https:// 开头的完整地址。");
-}
-
-function checkChatContextWindow(env: Environment): void {
-  const text = env.PLENVARO_CHAT_CONTEXT_WINDOW?.trim();
-  if (!text || /^[1-9]\d*$/.test(text)) return;
-  throw badSetting(`PLENVARO_CHAT_CONTEXT_WINDOW 必须是正整数（拿到的是 ${text}）。`);
 }
 
 /** These are read where they are used, which would be too late. */

@@ -1,6 +1,7 @@
 import type { Clock } from "@plenvaro/core";
 import { createServer, type RunningServer } from "../assembly/create-server.ts";
 import type { Feature } from "../assembly/feature.ts";
+import { FEATURES } from "../assembly/features.ts";
 import { reportToStandardError } from "../assembly/report.ts";
 import type { Environment, Report } from "../assembly/server.ts";
 import { lockDataDirectory } from "./directory-lock.ts";
@@ -29,7 +30,7 @@ export interface StartedServer {
 
 /** From the environment to a server that listens. A start that fails leaves nothing open. */
 export async function startServer({ env, log, ...options }: StartOptions): Promise<StartedServer> {
-  const settings = readSettings(env);
+  const settings = readSettings(env, options.features ?? FEATURES);
   await using opened = new AsyncDisposableStack();
   opened.adopt(await lockDataDirectory(settings.dataDir), (lock) => lock.release());
   const keys = settleKeys(settings, { report: options.report ?? reportToStandardError });

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { JsonValue } from "@plenvaro/contracts";
 import { defineFeature, type Feature } from "../../src/assembly/feature.ts";
 import {
@@ -94,6 +95,49 @@ test("a listener that throws or hangs holds up no other, and one that can't inst
   assert.deepEqual(heard.slice(6), ["broken 1", "broken 2"]);
 });
 
+test("when a brand is disposed of, its job is told to stop and its listener loses no event", async (t) => {
+  const heard: JsonValue[] = [];
+  const [hearing, working] = [Promise.withResolvers<void>(), Promise.withResolvers<AbortSignal>()];
+  const disposed = Promise.withResolvers<void>();
+  const keeping = defineFeature({
+    name: "keeping",
+    files: { "keeping.sqlite": { of: "brand" } },
+    install: async (brand) => brand.openStore("keeping.sqlite"),
+    jobs: { work: { everyMs: MINUTE_MS, run: (_store, signal) => (working.resolve(signal), disposed.promise) } },
+    listeners: {
+      async "a.b"(store, { payload }) {
+        hearing.resolve();
+        await disposed.promise;
+        store.prepare("SELECT 1").get();
+        heard.push(payload);
+      },
+    },
+  });
+  const server = await startTestServer(t, { features: [keeping] });
+  for (const number of [1, 2]) append(server, server.owner, number);
+  await server.moveClock(MINUTE_MS);
+  const [signal] = await Promise.all([working.promise, hearing.promise]);
+  await server.inside.brands.dispose(server.owner.workspace_id);
+  disposed.resolve();
+  await server.advance(0);
+  await server.advance(MINUTE_MS);
+  assert.deepEqual([heard, signal.aborted], [[1, 2], true]);
+});
+
+test("a listener works under the trace of its event, and an install under that of no request", async (t) => {
+  const traces: (string | undefined)[] = [];
+  const tracing = defineFeature({
+    name: "tracing",
+    install: async ({ server }) => (traces.push(server.trace.current()), server.trace),
+    listeners: { "a.b": (trace) => traces.push(trace.current()) },
+  });
+  const server = await startTestServer(t, { features: [tracing] });
+  await server.advance(0);
+  for (const id of ["trc_1", "trc_2"]) server.inside.trace.run(id, () => append(server, server.owner, id));
+  await server.advance(0);
+  assert.deepEqual(traces, [undefined, "trc_1", "trc_2"]);
+});
+
 test("a job runs for every brand, and restarts don't put it off", async (t) => {
   const server = await startTestServer(t, { features: [sample] });
   const second = await server.addBrand();
@@ -125,11 +169,13 @@ test("a job never overlaps itself, and the stop aborts it and waits", async (t) 
       },
     },
   });
+  t.mock.timers.enable({ apis: ["setInterval"] });
   const server = await startTestServer(t, { features: [slow] });
   await server.moveClock(MINUTE_MS);
   await begun.promise;
   await server.moveClock(5 * MINUTE_MS);
-  await server.owner.get("/v1/me");
+  t.mock.timers.tick(3_000);
+  await nextTurn();
   await server.stop();
   assert.deepEqual(steps, ["begun", "aborted", "closed"]);
 });

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { EventEnvelope } from "@plenvaro/contracts";
 import type { Store } from "@plenvaro/core";
 import type { Brand } from "../../src/assembly/brand.ts";
@@ -69,6 +70,36 @@ test("first calls share one install, and a failed one ends what it opened and is
   await server.inside.brands.dispose(brand.id);
   assert.deepEqual([one.isOpen(), server.inside.brands.peek(brand.id)], [false, undefined]);
   assert.ok((await startupBrand(server).use(flaky)).isOpen());
+});
+
+test("disposal waits for an install under way, and a stop that is registered late still runs", async (t) => {
+  const steps: string[] = [];
+  const stopping = Promise.withResolvers<void>();
+  const base = defineFeature({
+    name: "base",
+    async install(brand) {
+      brand.onStop(stopping.resolve);
+      brand.onClose(() => steps.push("base closed"));
+      return { startPump: () => brand.onStop(() => steps.push("pump stopped")) };
+    },
+  });
+  const slow = defineFeature({
+    name: "slow",
+    async install(brand) {
+      brand.onClose(() => steps.push("slow closed"));
+      const module = await brand.use(base);
+      await stopping.promise;
+      await nextTurn();
+      module.startPump();
+    },
+  });
+  const server = await startTestServer(t, { features: [base, slow] });
+  const brand = startupBrand(server);
+  await brand.use(base);
+  const refused = assert.rejects(brand.use(slow), { code: "provider_unavailable" });
+  await server.inside.brands.dispose(brand.id);
+  assert.deepEqual(steps, ["slow closed", "pump stopped", "base closed"]);
+  await refused;
 });
 
 test("a later feature is reached at call time, and not while installing", async (t) => {

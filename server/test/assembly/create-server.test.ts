@@ -1,8 +1,12 @@
 import assert from "node:assert/strict";
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { connect } from "node:net";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { test } from "node:test";
+import { body, ok } from "@plenvaro/api";
 import type { FixedClock, HaltState } from "@plenvaro/kernel";
+import { z } from "zod";
 import { createServer } from "../../src/assembly/create-server.ts";
 import type { Feature } from "../../src/assembly/feature.ts";
 import { FEATURES } from "../../src/assembly/features.ts";
@@ -87,6 +91,32 @@ test("the halt begins with the scopes of its file and its variable, and any can 
   assert.deepEqual(await scopesOn(), ["all", "model"]);
 });
 
+test("a halt file that is damaged is reported, and one that can't be written keeps nobody from halting", async (t) => {
+  const file = join(scratchDirectory(t), "brake.json");
+  writeFileSync(file, '{"scopes": ["all"');
+  const server = await startTestServer(t, { env: { PLENVARO_HALT_FILE: file } });
+  assert.match(server.reports[0]?.what ?? "", /brake\.json is damaged/);
+
+  rmSync(file);
+  mkdirSync(file);
+  for (const on of [true, false]) {
+    assert.equal((await server.owner.put("/v1/halt", { scope: "outbound", on })).status, 503);
+    assert.ok(server.inside.halt.isHalted("outbound"));
+  }
+  const told = server.inside.eventLog.readSync({ workspace_id: server.owner.workspace_id, types: ["halt.changed"] });
+  assert.equal(told.length, 1);
+});
+
+test("what a feature mounts outside /v1 reads no larger body than a route does", async (t) => {
+  const hooked: Feature = {
+    name: "hooked",
+    start: ({ app }) => app.post("/hook", async (context) => ok(context, await body(context, z.object({})))),
+  };
+  const { stranger } = await startTestServer(t, { features: [hooked] });
+  const statusOf = async (length: number) => (await stranger.post("/hook", { text: "x".repeat(length) })).status;
+  assert.deepEqual([await statusOf(1_000_000), await statusOf(1_100_000)], [200, 400]);
+});
+
 test("a stop takes no new request, and closes nothing before those under way are answered", async (t) => {
   const arrived = Promise.withResolvers<void>();
   const release = Promise.withResolvers<void>();
@@ -100,7 +130,9 @@ test("a stop takes no new request, and closes nothing before those under way are
       }),
   };
   const server = await startTestServer(t, { features: [slow] });
-  const answer = server.stranger.get("/slow");
+  const connection = connect(Number(new URL(server.url).port), "127.0.0.1");
+  const ask = (path: string) => connection.write(`GET ${path} HTTP/1.1\r\nHost: here\r\n\r\n`);
+  ask("/slow");
   await arrived.promise;
   const stopped = server.stop();
   await until(() =>
@@ -109,8 +141,13 @@ test("a stop takes no new request, and closes nothing before those under way are
       () => true,
     ),
   );
+  ask("/v1/health");
   release.resolve();
-  assert.equal((await answer).status, 200);
+  const statuses = (await text(connection)).match(/(?<=HTTP\/1\.1 )\d+/g);
+  assert.deepEqual(
+    statuses?.filter((status) => status !== "503"),
+    ["200"],
+  );
   await stopped;
   assert.deepEqual(server.reports, []);
 });

@@ -2,8 +2,9 @@ import assert from "node:assert/strict";
 import { existsSync, globSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, test } from "node:test";
+import { pathToFileURL } from "node:url";
 import { makeKey } from "../../src/secrets/secrets-key.ts";
-import { Computer, cookieOf, dataOf, type WatchedProcess } from "../../src/testing/index.ts";
+import { Computer, cookieOf, dataOf, until, type WatchedProcess } from "../../src/testing/index.ts";
 
 interface Me {
   person: { id: string };
@@ -95,6 +96,7 @@ describe("plenvaro serve", { concurrency: 4 }, () => {
       ["PLENVARO_STATIC_DIR", "missing"],
       ["PLENVARO_SERVER_URL", "example.com"],
       ["PLENVARO_BLOB_URL", "https://example.com/bucket", /PLENVARO_BLOB_ACCESS_KEY_ID/],
+      ["PLENVARO_CHAT_CONTEXT_WINDOW", "32k"],
       ["PLENVARO_DATA_DIR", "/dev/null/data"],
     ];
     for (const [variable, value, message = new RegExp(variable)] of cases) {
@@ -123,6 +125,22 @@ describe("plenvaro serve", { concurrency: 4 }, () => {
     assert.equal((await program.stranger.with({ cookie }).get("/v1/me")).status, 200);
     assert.equal((await program.stranger.post("/v1/auth/setup-code", { code })).status, 401);
     assert.doesNotMatch(program.process.output(), /plenvaro-enter/);
+  });
+
+  test("loads none of the code that a feature imports on first need", async (t) => {
+    const sources = join(import.meta.dirname, "../../src");
+    const lazy = globSync("**/feature.ts", { cwd: sources }).flatMap((name) => {
+      const file = join(sources, name);
+      const imports = readFileSync(file, "utf8").matchAll(/\bimport\("(\.[^"]+)"\)/g);
+      return Array.from(imports, ([, path = ""]) => new URL(path, pathToFileURL(file)).href);
+    });
+    const NODE_OPTIONS = `--import=${import.meta.resolve("./fixtures/print-loaded.ts")}`;
+    const program = await new Computer(t).serve({ NODE_OPTIONS });
+    const owner = await program.signIn();
+    const loaded = () => lazy.filter((url) => program.process.output().includes(url));
+    assert.deepEqual(loaded(), []);
+    await dataOf(owner.get("/v1/approvals"));
+    await until(() => loaded().length > 0);
   });
 
   test("stops at the end of its input only when it was told to", async (t) => {
