@@ -1,1 +1,11 @@
-export {};
+export {
+  AGED_INVENTORY_DAYS,
+  agedInventoryBand,
+  type AgedInventoryBand,
+  daysOfCover,
+  inStockVelocity,
+  planningLeadTime,
+  reorderPoint,
+  type SalesDay,
+  type Velocity,
+} from "./planning.ts";

@@ -10,7 +10,7 @@ export interface RunRequest {
   matter_id?: string;
   actor: Required<Actor>;
   /** `context_tokens`: how long the prompt may grow before old tool results are cleared. */
-  runtime: { model: { provider: string; model: string }; context_tokens?: number };
+  runtime: { model: { provider: string; model: string }; reasoning_effort?: string; context_tokens?: number };
   budget: RunBudget;
   tools: RunTools;
   persona: { sections: PromptSection[] };

@@ -2,6 +2,7 @@ import type { JsonValue } from "../json.ts";
 import { textOf } from "./lenient.ts";
 
 const FENCE = "```";
+const BEGINS_LIKE_JSON = /^\s*[[{"\dtfn-]/;
 
 /**
  * The JSON that a model put into its answer: all of the answer, else its code fence, else the stretch from the first
@@ -11,6 +12,8 @@ export function jsonInAnswer(written: string): JsonValue | undefined {
   const answer = textOf(written);
   const stretches = [bracketed(answer, "{", "}"), bracketed(answer, "[", "]")].sort((a, b) => a.start - b.start);
   for (const candidate of [answer, fenced(answer), ...stretches.map(({ text }) => text)]) {
+    // A parse that fails costs a stack trace, and every fenced tool result comes through here.
+    if (!BEGINS_LIKE_JSON.test(candidate)) continue;
     try {
       return JSON.parse(candidate) as JsonValue;
     } catch {

@@ -36,3 +36,7 @@ export const DAY_MS = 86_400_000;
 export function timeOf(value: unknown): number {
   return Date.parse(textOf(value));
 }
+
+export function numberOf(value: unknown): number | undefined {
+  return typeof value === "number" && Number.isFinite(value) ? value : undefined;
+}
