@@ -63,8 +63,8 @@ export interface ProviderRequest extends CompletionHints {
   tool_choice?: ToolChoice;
   seed?: number;
   /**
-   * For a caller that answers a call whose arguments are no JSON object: chat completions then give their text under
-   * this key of the input, and don't fail.
+   * For a caller that answers a call whose arguments are no JSON object: every wire then gives their text under this
+   * key of the input, and doesn't fail.
    */
   bad_arguments_key?: string;
   meta: CallMeta;

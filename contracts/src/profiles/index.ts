@@ -6,6 +6,7 @@ export {
 } from "./contact-tiers.ts";
 export { COUNTRY_HINTS, inferCountry } from "./countries.ts";
 export { LANGUAGE_NAMES } from "./language-names.ts";
+export { marketNames, normalizeMarkets } from "./markets.ts";
 export { bareHandle, handleKey, isPlaceholderName, profileNameKey } from "./names.ts";
 export { type Platform, type PlatformRule, PLATFORMS, RULES } from "./platforms.ts";
 export { canonicalProfileUrl, parseLoose } from "./profile-urls.ts";

@@ -33,8 +33,8 @@ export function historyFor(model: Model, messages: readonly Message[], longestCa
  * The arguments of a call as an object. Those that were cut short or are no object stay readable for the model;
  * refusing them would block every later request of the conversation.
  */
-export function toolInput(text: string): JsonObject {
-  return text.trim() === "" ? {} : (parseObject(text) ?? { arguments: text });
+export function toolInput(text: string, unparsedKey = "arguments"): JsonObject {
+  return text.trim() === "" ? {} : (parseObject(text) ?? { [unparsedKey]: text });
 }
 
 function hasWords(block: InputBlock | AnswerBlock): boolean {

@@ -28,7 +28,18 @@ export type StepFacts = {
   soft_fails?: SoftFail[];
 };
 
+/** Every step of a run sends the same list, and with many tools its digest costs more than the rest of the call. */
+const digests = new WeakMap<readonly ToolSpec[], { of: ToolSpec[]; digest: ToolsetDigest }>();
+
 export function toolsetOf(tools: readonly ToolSpec[] = []): ToolsetDigest {
+  const known = digests.get(tools);
+  if (known?.of.length === tools.length && known.of.every((tool, index) => tool === tools[index])) return known.digest;
+  const digest = digestOf(tools);
+  digests.set(tools, { of: [...tools], digest });
+  return digest;
+}
+
+function digestOf(tools: readonly ToolSpec[]): ToolsetDigest {
   const sorted = tools.toSorted((a, b) => Number(a.name > b.name) - Number(a.name < b.name));
   const canonical = sorted.map(({ name, description, input_schema }) =>
     canonicalJson({ name, description, input_schema }),

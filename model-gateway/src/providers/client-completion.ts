@@ -52,7 +52,7 @@ export async function completeOnClient(route: ClientRoute, request: ChatRequest)
     throw new ProviderError("the model declined to answer", { code: CONTENT_REFUSED, usage: usageOf(answer) });
   }
   return {
-    ...spokenPart(answer, names, client.toolInput),
+    ...spokenPart(answer, names, (text) => client.toolInput(text, request.bad_arguments_key)),
     ...thoughtPart(answer, bound.digest),
     usage: usageOf(answer),
   };

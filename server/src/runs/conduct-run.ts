@@ -1,3 +1,4 @@
+import { addAbortListener } from "node:events";
 import { setImmediate as nextTurnOfLoop } from "node:timers/promises";
 import type { AgentRuntime, RunError, RunEvent, RunResult } from "@plenvaro/contracts/runs";
 import { messageOf } from "@plenvaro/model-gateway/errors";
@@ -9,9 +10,12 @@ import { createRunWatchdog, createToolHeartbeat } from "./limits/watchdog.ts";
 import type { LiveRun } from "./live/live-run.ts";
 import { showEvent } from "./live/matter-lines.ts";
 import { buildRunRequest } from "./request/run-request.ts";
-import { loggedPayload, logRunEvent, RUN_ENDS } from "./run-log.ts";
+import { logRunEvent, RUN_ENDS } from "./run-log.ts";
 import { runPort } from "./run-parts.ts";
 import { createRunOperations } from "./tools/operations.ts";
+
+/** A runtime that hasn't ended so long after a stop is given up, or its matter could never run again. */
+const LONGEST_WIND_DOWN_MS = 30_000;
 
 /** Throws when the start can't be logged, and then nothing has begun. The promise settles at the end, and never fails. */
 export function conductRun(run: LiveRun): Promise<void> {
@@ -34,7 +38,9 @@ async function carryOut(run: LiveRun): Promise<RunResult> {
     onFire: (reason) => run.abort(reason),
   });
   const heartbeat = createToolHeartbeat({ touch: () => watchdog.touch() });
+  let isOver = false;
   const sink = (event: RunEvent): void => {
+    if (isOver) return;
     watchdog.touch();
     if (event.type === "tool.call") heartbeat.start(event.call_id);
     if (event.type === "tool.result") heartbeat.end(event.call_id);
@@ -43,13 +49,24 @@ async function carryOut(run: LiveRun): Promise<RunResult> {
   try {
     const [request, runtime] = await waitFor(Promise.all([buildRunRequest(run), runtimeFor(run)]), run.signal);
     run.request = request;
-    if (runtime.capabilities().followup) return await runtime.run(request, sink, run.signal, run.steering);
-    run.steering.close();
-    return await runtime.run(request, sink, run.signal);
+    const steering = runtime.capabilities().followup ? run.steering : undefined;
+    if (!steering) run.steering.close();
+    return await unlessGivenUp(run, runtime.run(request, sink, run.signal, steering));
   } finally {
+    isOver = true;
     watchdog.stop();
     heartbeat.stop();
   }
+}
+
+async function unlessGivenUp(run: LiveRun, running: Promise<RunResult>): Promise<RunResult> {
+  const givenUp = Promise.withResolvers<RunResult>();
+  const patienceMs = Math.min(LONGEST_WIND_DOWN_MS, run.limits.idle_timeout_seconds * 1000);
+  let timer: NodeJS.Timeout | undefined;
+  using _listener = addAbortListener(run.signal, () => {
+    timer = setTimeout(givenUp.resolve, patienceMs, emptyResult(run, "cancelled")).unref();
+  });
+  return await Promise.race([running, givenUp.promise]).finally(() => clearTimeout(timer));
 }
 
 async function runtimeFor(run: LiveRun): Promise<AgentRuntime> {
@@ -63,7 +80,7 @@ function takeEvent(run: LiveRun, event: RunEvent): void {
   // The end is logged from the result, once, when the matter has been told.
   if (RUN_ENDS.some((type) => type === event.type)) return;
   if (event.type === "progress" && event.step === MODEL_STREAMING_STEP) return;
-  logRunEvent(run, event.type, loggedPayload(event));
+  run.journal.take(event);
   showEvent(run, event);
 }
 

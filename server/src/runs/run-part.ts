@@ -65,8 +65,8 @@ export const SHARED_RUN_HOOKS: ReadonlySet<string> = new Set(["sections", "conte
 export interface ToolOffer {
   /** For a tool that the catalogue doesn't describe. */
   definition?: Omit<ToolDefinition, "name">;
-  /** Without it, every role gets the tool. */
-  isFor?(role: RoleDefinition): boolean;
+  /** There is no default: a role that answers strangers' mail must not get a tool because somebody forgot to say. */
+  isFor(role: RoleDefinition): boolean;
 }
 
 /** What is known of a run before its request is made. */

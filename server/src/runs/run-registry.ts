@@ -52,7 +52,7 @@ export class RunRegistry implements RunManagerPort {
   async stopRun(run_id: string, reason: string, waitMs = WAIT_MS): Promise<boolean> {
     const run = this.runs.get(run_id);
     if (!run) return false;
-    tellMatter(run, { kind: "status", text: reason });
+    if (run.stopCause !== "user") tellMatter(run, { kind: "status", text: reason });
     await this.halt(run, "user", waitMs);
     return true;
   }

@@ -4,6 +4,7 @@ import type { SubscriptionView } from "@plenvaro/api";
 import { type ModelServerOptions, startModelServer } from "@quorvane-ai/kiv-llm-client/testing";
 import { models } from "../../src/models/feature.ts";
 import { addModelSource, type Client, dataOf, startTestServer, until } from "../../src/testing/index.ts";
+import { openMatter, settled } from "../runs/run-kit.ts";
 import { ask, filesHolding, metaOf, modelsOf } from "./models-kit.ts";
 
 const PATH = "/v1/models/subscription";
@@ -100,6 +101,12 @@ test("colleagues who have no subscription don't put the owner's to rest", async 
   await dataOf(server.owner.put("/v1/models/defaults", { default: "openai-codex" }));
   for (let call = 0; call < 4; call += 1) assert.equal((await ask(server, colleague)).text, "by key");
   assert.equal((await ask(server)).text, "subscribed");
+
+  const [, , ...lines] = await settled(colleague, (await openMatter(colleague, "在吗")).id);
+  assert.deepEqual(
+    lines.map(({ text }) => text),
+    ["by key"],
+  );
 });
 
 test("the default moves down its chain when the account can't use a model", async (t) => {

@@ -62,6 +62,7 @@ test("a card that a tool only names is left alone", async (t) => {
   const lister = defineFeature({
     name: "lister",
     tools: { list_waiting: async () => ({ status: "ok", data: { items: [{ approval_item_id: named }] } }) },
+    offers: { list_waiting: { isFor: () => true } },
   });
   const { server, owner } = await startWithModel(t, [calling("list_waiting"), { text: "有一张。" }], [lister]);
   const { cards } = brandOf(server);
@@ -128,6 +129,7 @@ test("a role without the action stages nothing, and a revoked position calls not
           notes: [],
         }),
     },
+    offers: { set_price: { isFor: () => true } },
   });
   const answers = [calling("set_price"), hold.before(drafting("Hi Kim.")), { text: "做不了。" }];
   const { server, model } = await startWithModel(t, answers, [pricing]);

@@ -2,11 +2,22 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { Hold } from "@quorvane-ai/kiv-llm-client/testing";
+import { Gateway } from "@plenvaro/model-gateway";
+import { Hold, type ScriptEntry } from "@quorvane-ai/kiv-llm-client/testing";
 import { defineFeature } from "../../src/assembly/feature.ts";
+import { stoppedLine } from "../../src/runs/ending/failure-texts.ts";
+import { DEFAULT_RUN_TIME_LIMITS } from "../../src/runs/limits/time-limits.ts";
 import { recorder } from "../../src/runs/recorder/feature.ts";
+import { RUN_ENDS } from "../../src/runs/run-log.ts";
 import type { RunEnd } from "../../src/runs/run-part.ts";
-import { addModelSource, dataOf, startChildServer, startTestServer, until } from "../../src/testing/index.ts";
+import {
+  addModelSource,
+  dataOf,
+  startChildServer,
+  startTestServer,
+  until,
+  type Client,
+} from "../../src/testing/index.ts";
 import { work } from "../../src/work/feature.ts";
 import {
   brandOf,
@@ -21,6 +32,7 @@ import {
   startWithModel,
   timelineOf,
   toolNamesOf,
+  toolsForAll,
 } from "./run-kit.ts";
 
 const STALL = { text: "", end: "stall" } as const;
@@ -97,6 +109,51 @@ test("a provider's failure is told in plain words, and a switch of source in a l
     timeline.slice(2).map(({ kind }) => kind),
     ["status", "agent_message"],
   );
+});
+
+const OBSTACLES: [string, ScriptEntry, RegExp, (owner: Client) => Promise<unknown>][] = [
+  ["the halt", {}, /松开急停/, (owner) => owner.put("/v1/halt", { scope: "model", on: true })],
+  ["a used-up budget", {}, /调高额度/, (owner) => owner.put("/v1/models/defaults", { budget: { per_day: 0.001 } })],
+  ["a rejected key", { status: 401, message: "bad key" }, /密钥或登录失效了/, async () => {}],
+  ["an empty account", { status: 402, message: "pay" }, /充值/, async () => {}],
+  ["a model's refusal", { stop: "refusal" }, /换个说法/, async () => {}],
+  ["a request that the provider refuses", { status: 400, message: "no" }, /回得不对劲/, async () => {}],
+];
+
+for (const [obstacle, answer, advice, bringAbout] of OBSTACLES) {
+  test(`a run that meets ${obstacle} shows what it had found, and says what to do`, async (t) => {
+    const hold = new Hold();
+    const { owner } = await startTestServer(t, {
+      features: [
+        defineFeature({
+          name: "slow",
+          ...toolsForAll({ search_items: async () => ({ status: "ok", data: await hold.before({})() }) }),
+        }),
+      ],
+    });
+    const answers = [{ ...calling("search_items", { query: "desk" }), usage: { input: 5000 } }, answer];
+    await addModelSource(t, owner, { answers, source: { price_in: 1, price_out: 1 } });
+    const { id } = await openMatter(owner, "找灯");
+    await hold.reached;
+    await bringAbout(owner);
+    hold.release();
+    const [found, failure] = (await settled(owner, id)).slice(-2).map(({ text }) => text);
+    assert.match(failure ?? "", /^没跑成：/);
+    assert.match(failure ?? "", advice);
+    assert.match(found ?? "", /已经取回的数据[^]*desk/);
+  });
+}
+
+test("a run asks the model that its matter names, with the effort", async (t) => {
+  const { server, owner } = await startWithModel(t, []);
+  const other = await addModelSource(t, owner, { id: "other", answers: [{ text: "在的。" }] });
+  const matters = (await brandOf(server).use(work)).work;
+  const { id } = matters.createMatter({ kind: "project", title: "A matter", participants: [owner.person_id] });
+  matters.setModel(id, "other", "high");
+  const asked = t.mock.method(Gateway.prototype, "complete");
+  await say(owner, id, "在吗");
+  await settled(owner, id);
+  assert.deepEqual([other.requests.length, asked.mock.calls[0]?.arguments[0].reasoning_effort], [1, "high"]);
 });
 
 test("a second brief reaches the model between two steps, as the words of who said it", async (t) => {
@@ -215,6 +272,33 @@ for (const ending of ["kill", "stop"] as const) {
     assert.equal(model.requests.length, 2);
   });
 }
+
+test("a run that is killed after its answer gets its end in the log, and no line", async (t) => {
+  const { server, owner } = await startWithModel(t, []);
+  const brand = brandOf(server);
+  const matters = (await brand.use(work)).work;
+  const actor = { kind: "agent", id: owner.assignment_id } as const;
+  const told = [
+    ["run.completed", { kind: "agent_message", text: "好了。" }],
+    ["run.cancelled", { kind: "status", text: stoppedLine("idle_timeout", DEFAULT_RUN_TIME_LIMITS, false) }],
+    ["run.failed", { kind: "status", text: "没跑成：", failed: { code: "halted", retryable: false } }],
+  ] as const;
+  const cases = told.map(([end, line]) => {
+    const { id } = matters.createMatter({ kind: "project", title: end, participants: [owner.person_id] });
+    const run_id = `run_of_${id}`;
+    brand.events.append({ type: "run.started", actor, correlation: { run_id }, payload: {} });
+    matters.appendEvent(id, { kind: "run", text: "开始", actor, run_id });
+    matters.appendEvent(id, { ...line, actor, run_id });
+    return { id, run_id, end };
+  });
+  await server.restart();
+  await server.restart();
+  await runsOf(server);
+  for (const { id, run_id, end } of cases) {
+    const types = brandOf(server).events.read({ run_id, types: [...RUN_ENDS] });
+    assert.deepEqual([types.map(({ type }) => type), (await timelineOf(owner, id)).length], [[end], 2]);
+  }
+});
 
 test("a model that never stops calling gets 12 calls, then wraps up", async (t) => {
   const { server, owner, model } = await startWithModel(t, []);

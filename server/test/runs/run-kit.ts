@@ -3,7 +3,7 @@ import type { RoleDefinition } from "@plenvaro/roles";
 import type { MatterEvent, Said } from "@plenvaro/work";
 import type { ModelCall, ScriptEntry } from "@quorvane-ai/kiv-llm-client/testing";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
-import { defineFeature, type Feature } from "../../src/assembly/feature.ts";
+import { defineFeature, type Feature, type Tool } from "../../src/assembly/feature.ts";
 import { runs } from "../../src/runs/feature.ts";
 import {
   addModelSource,
@@ -29,10 +29,15 @@ export const shop = defineFeature({
     read_payroll: async () => ({ status: "ok", data: "secret salaries" }),
   },
   offers: {
-    search_items: { definition: { description: "Finds items", input_schema: { type: "object" } } },
+    get_order: { isFor: () => true },
+    search_items: { isFor: () => true, definition: { description: "Finds items", input_schema: { type: "object" } } },
     read_payroll: { isFor: () => false },
   },
 });
+
+export function toolsForAll<Module>(tools: Record<string, Tool<Module>>): Pick<Feature<Module>, "tools" | "offers"> {
+  return { tools, offers: Object.fromEntries(Object.keys(tools).map((name) => [name, { isFor: () => true }])) };
+}
 
 export async function startWithModel(scope: Scope, answers: ScriptEntry[], features: Feature[] = []) {
   const server = await startTestServer(scope, { features: [shop, ...features] });

@@ -31,7 +31,6 @@ test("a feature fills the ports of runs", async (t) => {
       context: () => [{ id: "note", kind: "note", content: "Closed on Sundays" }],
       shownText: (_module, text) => text.replace("<tag/>", ""),
       afterRun: (_module, end) => (request = end.request),
-      brandProfile: () => ({ vertical: "lamps", time_zone: "Asia/Tokyo" }),
       skills: () => ({ tierOf: () => "company", textOf: (name) => (name === "care" ? " Be kind " : undefined) }),
       supportRules: () => ({ skills: ["care"], chatAnswering: (of) => `Chat about ${of}`, mailDraft: () => "Mail" }),
       browser: () => ({ grantOf: ({ doc_platforms }) => ({ open: doc_platforms.length === 0 }) }),
@@ -94,6 +93,7 @@ test("a blocked run ends with a line and its setup card", async (t) => {
         return { status: "blocked", reason: "needs_setup" };
       },
     },
+    offers: { request_setup: { isFor: () => true } },
     runs: {
       onRunBlocked: async (brand, { actor, needs }) => ({
         item: await brand.cards.propose(draftFor([actor], {}, { kind: "setup", title: `连接 ${needs.join()}` })),
@@ -117,4 +117,12 @@ test("a run whose rules can't be read fails instead of going without them", asyn
 test("two features can't fill one port", async (t) => {
   const features = ["a", "b"].map((name) => defineFeature({ name, runs: { persona: () => [] } }));
   await assert.rejects(startTestServer(t, { features }), /both claim the port persona/);
+});
+
+test("a tool has to say which roles get it", async (t) => {
+  const careless = defineFeature({
+    name: "careless",
+    tools: { read_payslips: async () => ({ status: "ok", data: [] }) },
+  });
+  await assert.rejects(startTestServer(t, { features: [careless] }), /read_payslips.*isFor/);
 });

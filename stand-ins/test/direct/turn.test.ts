@@ -2,12 +2,13 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { RunResult } from "@plenvaro/contracts/runs";
 import { SAY_DO_RETRACTION } from "@plenvaro/contracts/text";
-import { Hold } from "@quorvane-ai/kiv-llm-client/testing";
+import { anthropicCompatibleProvider } from "@plenvaro/model-gateway";
+import { Hold, startModelServer } from "@quorvane-ai/kiv-llm-client/testing";
 import { REPEAT_CALL_GENTLE } from "../../src/direct/guards/repeat-call.ts";
 import { MODEL_RETRY_STEP, SELF_CHECK_STEP, STEER_STEP, WRAP_UP_STEP } from "../../src/direct/index.ts";
 import { COMPACT_PLACEHOLDER } from "../../src/direct/prompt/history.ts";
 import { RULE_RETRACTION } from "../../src/direct/replies/rule-promises.ts";
-import { calling, model, ORDER, runner } from "./fixture.ts";
+import { calling, model, ORDER, runner, runnerOn } from "./fixture.ts";
 
 const answerOf = ({ outputs }: RunResult): string => outputs.findLast((output) => output.kind === "answer")?.text ?? "";
 const allowing = (...allow: string[]) => ({ tools: { allow, side_effect_policy: "executor" as const } });
@@ -204,6 +205,16 @@ test("a tool that keeps failing halts the run, and the person reads why", async 
   assert.match(w.sent(1).at(-2) ?? "", /repeated_failure: 「订单」已连续 3 次/);
   assert.equal(w.server.requests[1]?.body.tools, undefined);
   assert.equal(answerOf(result), "我先停手了：「订单」连续 3 次出同一个错——shop is down\n\n店铺连不上。");
+});
+
+test("arguments that are no JSON get their denial on the Messages wire too", async (t) => {
+  const answers = [{ toolCalls: [{ name: "get_order", arguments: '{"id": ' }] }, { text: "办不了。" }];
+  const server = await startModelServer({ answers });
+  t.after(() => server.close());
+  const w = runnerOn(anthropicCompatibleProvider({ ref: model, baseUrl: server.baseURL, apiKey: () => server.apiKey }));
+  assert.equal((await w.run()).status, "completed");
+  assert.deepEqual(w.called, []);
+  assert.match(JSON.stringify(server.requests[1]?.body.messages), /参数不是合法 JSON/);
 });
 
 test("a call that may not run reaches no operation", async (t) => {

@@ -32,6 +32,7 @@ export function completionOf(
   answer: JsonObject,
   model: string,
   names: ReadonlyMap<string, string>,
+  badArgumentsKey?: string,
 ): ProviderCompletion {
   const usage = usageFromResponse(answer);
   if (answer.stop_reason === "refusal") {
@@ -47,7 +48,7 @@ export function completionOf(
   const cutOff = answer.stop_reason === "max_tokens" ? content.at(-1) : undefined;
   const calls = ofType("tool_use")
     .filter((block) => block !== cutOff)
-    .map((block) => toolCallOf(block, names));
+    .map((block) => toolCallOf(block, names, badArgumentsKey));
   const blocks = ofType("thinking").map(thinkingOf);
   const reasoning = blocks.map(({ thinking }) => thinking).join("");
   return {
@@ -61,9 +62,11 @@ export function completionOf(
   };
 }
 
-function toolCallOf({ id, name, input }: JsonObject, names: ReadonlyMap<string, string>): ToolCall {
+function toolCallOf({ id, name, input }: JsonObject, names: ReadonlyMap<string, string>, badKey?: string): ToolCall {
   if (typeof id !== "string" || typeof name !== "string") throw new ProviderError("a tool call has no id or no name");
-  return { id, name: names.get(name) ?? name, input: isJsonObject(input) ? input : {} };
+  const unread =
+    badKey !== undefined && input !== undefined && input !== null ? { [badKey]: JSON.stringify(input) } : {};
+  return { id, name: names.get(name) ?? name, input: isJsonObject(input) ? input : unread };
 }
 
 function thinkingOf({ thinking, signature }: JsonObject): ThinkingBlock {

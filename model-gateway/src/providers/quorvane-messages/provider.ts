@@ -47,7 +47,8 @@ export function quorvaneMessagesProvider(options: QuorvaneMessagesOptions): Mode
 
     async complete(request) {
       const names = toolNameMap(request.tools);
-      const completion = completionOf(await answerTo(request, options, uploads), ref.model, names);
+      const answer = await answerTo(request, options, uploads);
+      const completion = completionOf(answer, ref.model, names, request.bad_arguments_key);
       options.onBalance?.(false);
       announce(completion, request);
       return completion;

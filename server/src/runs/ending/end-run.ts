@@ -41,6 +41,9 @@ async function tellOutcome(run: LiveRun, result: RunResult): Promise<void> {
   if (result.status === "cancelled") return run.stopCause === "paused" ? undefined : tellStopped(run);
   const reply = await tellAnswers(run, result);
   if (result.status === "failed") {
+    // The failure's line comes last: it is what the person acts on.
+    const found = reply === undefined ? run.partial.digest() : undefined;
+    if (found !== undefined) await tellWords(run, found);
     const { code, message, retryable } = result.error ?? UNEXPLAINED;
     tellMatter(run, { kind: "status", text: failureLine({ code, message }), failed: { code, retryable } });
     return;
@@ -74,9 +77,16 @@ async function tellWords(run: LiveRun, words: string, actions: JsonObject[] = []
   return text;
 }
 
-function logEnd(run: LiveRun, { status, usage, outputs, summary, error = UNEXPLAINED }: RunResult): void {
-  const { code, message, retryable } = error;
-  if (status === "failed") logRunEvent(run, "run.failed", { error: { code, message, retryable } });
-  else if (status === "cancelled") logRunEvent(run, "run.cancelled", { reason: run.stopCause ?? "user", usage });
-  else logRunEvent(run, "run.completed", { status, usage, outputs, summary });
+function logEnd(run: LiveRun, result: RunResult): void {
+  const { journal, stopCause = "user" } = run;
+  const { status, usage, error: { code, message, retryable } = UNEXPLAINED } = result;
+  journal.flush();
+  if (status === "failed") {
+    logRunEvent(run, "run.failed", { error: { code, message: journal.hide(message), retryable } });
+  } else if (status === "cancelled") {
+    logRunEvent(run, "run.cancelled", { reason: stopCause, usage });
+  } else {
+    const outputs = result.outputs.map((output) => journal.hideOutput(output));
+    logRunEvent(run, "run.completed", { status, usage, outputs, summary: journal.hide(result.summary) });
+  }
 }

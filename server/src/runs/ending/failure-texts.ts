@@ -2,6 +2,7 @@ import type { RunTimeLimits } from "@plenvaro/api";
 import type { RunError } from "@plenvaro/contracts/runs";
 import { hasCjk } from "@plenvaro/contracts/text";
 import { isSourceFallbackOffText } from "@plenvaro/model-gateway";
+import { CONTENT_REFUSED } from "@plenvaro/model-gateway/errors";
 import { NO_MODEL_MESSAGE } from "../../models/no-model.ts";
 
 type RunFailure = Pick<RunError, "code" | "message">;
@@ -26,6 +27,9 @@ const TEXT_BY_CODE = new Map([
   ["provider_unavailable", BUSY_TEXT],
   ["rate_limited", BUSY_TEXT],
   ["timeout", BUSY_TEXT],
+  ["key_rejected", SIGN_IN_TEXT],
+  ["out_of_quota", QUOTA_TEXT],
+  [CONTENT_REFUSED, "模型拒绝回答这件事，换个说法或换个模型再试"],
   ["halted", "急停开着，模型调用都停了；松开急停后点重试"],
   [INTERRUPTED.code, INTERRUPTED.message],
   [NO_MODEL.code, NO_MODEL.message],
@@ -52,6 +56,10 @@ export function stoppedLine(reason: string, limits: RunTimeLimits, partial: bool
   if (reason === "idle_timeout") return `这次太久没有动静（${minutes(limits.idle_timeout_seconds)}），被停了${rest}`;
   if (reason === "max_duration") return `这次跑太久被停了（超过 ${minutes(limits.max_duration_seconds)}上限）${rest}`;
   return `这次被停下了${rest}`;
+}
+
+export function isStoppedLine(text: string): boolean {
+  return /^这次(?:太久没有动静|跑太久被停了|被停下了)/.test(text);
 }
 
 function minutes(seconds: number): string {

@@ -12,7 +12,9 @@ import type { WatchdogReason } from "../limits/watchdog.ts";
 import { ReplyActionLog } from "../reply-actions/reply-action-log.ts";
 import type { Conversation } from "../request/conversation.ts";
 import { turnOf } from "../request/matter-history.ts";
+import { logRunEvent } from "../run-log.ts";
 import { PartialRunLog } from "./partial-run-log.ts";
+import { RunJournal } from "./run-journal.ts";
 import { SteerInbox } from "./steer-inbox.ts";
 import { StepLog } from "./step-log.ts";
 
@@ -37,10 +39,16 @@ export class LiveRun {
   readonly role: RoleDefinition;
   readonly conversation: Conversation;
   readonly model: ModelRef;
+  /** The matter's, and only for the model that it was chosen with. */
+  readonly effort: string | undefined;
   readonly limits: RunTimeLimits;
   readonly trace_id: string;
   readonly steps: StepLog;
   readonly partial = new PartialRunLog();
+  readonly journal = new RunJournal({
+    append: (type, payload) => logRunEvent(this, type, payload),
+    isOffered: (tool) => this.request?.tools.allow.includes(tool) === true,
+  });
   readonly replyActions = new ReplyActionLog();
   readonly settled = Promise.withResolvers<void>();
 
@@ -92,8 +100,9 @@ export class LiveRun {
     this.turns = [...conversation.opening];
     this.view = { run_id: this.id, matter_id: matter.id, actor, brief, started_at: brand.clock.now() };
     this.role = brand.server.roles.roles.require(actor.role_id);
-    this.model =
-      (matter.model ? models.refOf(matter.model) : undefined) ?? models.purposeRef("run") ?? models.defaultRef();
+    const chosen = matter.model ? models.refOf(matter.model) : undefined;
+    this.model = chosen ?? models.purposeRef("run") ?? models.defaultRef(actor.person_id);
+    this.effort = chosen && matter.model_effort;
     this.limits = resolveRunTimeLimits({ thresholds: this.role.thresholds, settings: limits.get() });
     this.trace_id = brand.server.trace.current() ?? newTraceId();
     this.steps = new StepLog(brand.clock);

@@ -1,6 +1,6 @@
 import type { ContextItem, PromptSection, RunRequest, RunSkill } from "@plenvaro/contracts/runs";
 import { EXTERNAL_FENCE, timeContextItem } from "@plenvaro/contracts/text";
-import type { RoleDefinition } from "@plenvaro/roles";
+import { webOf, type RoleDefinition } from "@plenvaro/roles";
 import type { Brand } from "../../assembly/brand.ts";
 import { estimateBatchItems, runBudgetCaps } from "../limits/budget-caps.ts";
 import type { LiveRun } from "../live/live-run.ts";
@@ -13,7 +13,6 @@ import { retryTailSection } from "./retry-tail.ts";
 import { supportRulesSection } from "./support-rules.ts";
 
 const HISTORY_TOKENS = 12_000;
-const WEB_LIMITS = { max_searches: 8, max_fetches: 8 };
 
 export async function buildRunRequest(run: LiveRun): Promise<RunRequest> {
   const { id, matter, actor, role, conversation, view } = run;
@@ -37,7 +36,7 @@ export async function buildRunRequest(run: LiveRun): Promise<RunRequest> {
     workspace_id: brand.id,
     matter_id: matter.id,
     actor,
-    runtime: { model: run.model },
+    runtime: { model: run.model, reasoning_effort: run.effort },
     budget: runBudgetCaps({ browsing: browser.open, batchItems }),
     tools,
     persona: { sections: await sectionsOf(brand, opening, vertical) },
@@ -48,7 +47,7 @@ export async function buildRunRequest(run: LiveRun): Promise<RunRequest> {
     prior_cards: conversation.hasCards,
     browser,
     vertical,
-    ...(webTools.length > 0 && { web: { ...WEB_LIMITS, tools: webTools } }),
+    ...webOf({ ...role, web_tools: webTools }),
   };
 }
 

@@ -15,6 +15,7 @@ export async function passCall(
   call: ToolCall,
   execute: (call: ToolCall) => Promise<ToolResult>,
 ): Promise<ToolResult> {
+  if (run.signal.aborted) return { status: "blocked", reason: "运行被停下了，这次调用没有执行。" };
   if (run.host.brand.server.roles.assignments.get(run.actor.assignment_id)?.revoked_at) {
     return { status: "blocked", reason: "not_permitted：这个岗位已经撤掉了，这次什么都没做。" };
   }

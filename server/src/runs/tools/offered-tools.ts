@@ -26,8 +26,8 @@ function* featureTools(brand: Brand, role: RoleDefinition): Generator<[string, R
   for (const feature of brand.server.features) {
     for (const [name, tool] of Object.entries(feature.tools ?? {})) {
       const offer = feature.offers?.[name];
-      if (offer?.isFor?.(role) === false) continue;
-      const definition = offer?.definition && { name, ...offer.definition };
+      if (!offer?.isFor(role)) continue;
+      const definition = offer.definition && { name, ...offer.definition };
       yield [name, { definition, execute: async (call) => tool(await brand.use(feature), call) }];
     }
   }

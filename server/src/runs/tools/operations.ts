@@ -33,6 +33,7 @@ export function createRunOperations(run: LiveRun): RunOperations {
 
     createDraft(draft) {
       const { to, subject, body } = draft;
+      run.journal.drafts.remember([to, body]);
       return passCall(run, callOf(DRAFT_TOOL, { to, subject, body }), () => createDraft(run, draft));
     },
   };

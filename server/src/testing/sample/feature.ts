@@ -9,7 +9,7 @@ export const SAMPLE_MODULE = import.meta.url;
 
 const HOUR_MS = 3_600_000;
 
-/** A feature in small, with every member that one can have. It writes what happens to it into a journal. */
+/** A feature in small, with every member that the assembly serves. It writes what happens to it into a journal. */
 export const sample = defineFeature<Sample, { startedAt: string }>({
   name: "sample",
   files: {
@@ -19,6 +19,7 @@ export const sample = defineFeature<Sample, { startedAt: string }>({
     },
     "sample-peer.json": { of: "brand" },
   },
+  problemWithSettings: (env) => (env.PLENVARO_SAMPLE === "wrong" ? "PLENVARO_SAMPLE 不对。" : undefined),
   start(server) {
     server.app.get("/sample/started", (context) => context.json({ data: server.shared(sample) }));
     return { startedAt: server.clock.now() };
@@ -30,6 +31,7 @@ export const sample = defineFeature<Sample, { startedAt: string }>({
   isWantedAtStart: (brand) => brand.secrets.record("sample:mailbox") !== undefined,
   routes: sampleRoutes,
   tools: { read_sample_journal: async (module) => ({ status: "ok", data: module.journal() }) },
+  offers: { read_sample_journal: { isFor: () => true } },
   executors: {
     sample_price: {
       spec: { id: "sample", readback: "verified" },

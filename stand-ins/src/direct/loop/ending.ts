@@ -1,10 +1,11 @@
 import type { RunResult, RunUsage } from "@plenvaro/contracts/runs";
-import { GatewayError, messageOf } from "@plenvaro/model-gateway/errors";
+import { sourceSwitchReasonOf } from "@plenvaro/model-gateway";
+import { CONTENT_REFUSED, GatewayError, messageOf, ProviderError } from "@plenvaro/model-gateway/errors";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 import { replyHeadline } from "../replies/plain-words.ts";
 import type { Turn } from "./running-turn.ts";
 
-const RETRYABLE = new Set(["provider_unavailable", "rate_limited"]);
+const RETRYABLE = new Set(["provider_unavailable", "rate_limited", "out_of_quota"]);
 
 export type Ending = { status: "completed" | "budget_exhausted" | "cancelled" } | { status: "failed"; error: unknown };
 
@@ -42,7 +43,16 @@ function summaryOf({ outputs, request, madeCard }: Turn): string {
 }
 
 function errorOf(error: unknown): NonNullable<RunResult["error"]> {
-  const code = isRecord(error) && typeof error.code === "string" ? error.code : "internal";
+  const code = codeOf(error);
   const details = error instanceof GatewayError ? error.details : undefined;
   return { code, message: messageOf(error), retryable: RETRYABLE.has(code), details };
+}
+
+/** The gateway calls a source unavailable also when it rejects its key or has no balance, which no waiting mends. */
+function codeOf(error: unknown): string {
+  if (error instanceof ProviderError) return error.code === CONTENT_REFUSED ? error.code : "provider_error";
+  const code = isRecord(error) && typeof error.code === "string" ? error.code : "internal";
+  const reason = code === "provider_unavailable" ? sourceSwitchReasonOf(error) : undefined;
+  if (reason === "auth") return "key_rejected";
+  return reason === "quota" ? "out_of_quota" : code;
 }

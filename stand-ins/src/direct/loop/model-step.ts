@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { modelRetryNote } from "@plenvaro/contracts/runs";
 import type { Completion, CompletionRequest, ToolCall, ToolSpec } from "@plenvaro/model-gateway";
 import { BAD_TOOL_ARGS_KEY } from "../guards/tool-gate.ts";
@@ -23,7 +24,9 @@ export async function takeStep(turn: Turn, gateway: ToolChoiceGateway): Promise<
   book(turn, completion);
 
   const { text, reasoning, reasoning_replay } = completion;
-  const calls = (completion.tool_calls ?? []).map((call) => (call.name === forced ? withDefaults(turn, call) : call));
+  const calls = (completion.tool_calls ?? [])
+    .map((call) => withOwnId(turn, call))
+    .map((call) => (call.name === forced ? withDefaults(turn, call) : call));
   // Providers refuse an assistant message that holds nothing.
   if (calls.length > 0 || text.trim() !== "") {
     const tool_calls = calls.length > 0 ? calls : undefined;
@@ -46,6 +49,7 @@ function requestFor(turn: Turn, tools: ToolSpec[]): CompletionRequest {
   const { assignment_id, role_id, person_id } = actor;
   return {
     model: runtime.model,
+    reasoning_effort: runtime.reasoning_effort,
     messages: [...turn.messages],
     ...(tools.length > 0 && { tools }),
     cache_breakpoints: turn.prompt.cache_breakpoints,
@@ -89,6 +93,13 @@ function compact(turn: Turn): void {
 
 function missingGrounding({ request: { tools }, calls }: Turn): string | undefined {
   return tools.grounding?.find((name) => tools.allow.includes(name) && !calls.some(({ tool }) => tool === name));
+}
+
+/** Some models give every call the same id. Providers refuse such a history, and a result would fit any of the calls. */
+function withOwnId({ callIds }: Turn, call: ToolCall): ToolCall {
+  const id = callIds.has(call.id) ? `call_${randomBytes(12).toString("hex")}` : call.id;
+  callIds.add(id);
+  return { ...call, id };
 }
 
 function withDefaults({ request, orders }: Turn, call: ToolCall): ToolCall {

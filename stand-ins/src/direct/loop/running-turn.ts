@@ -25,6 +25,7 @@ export interface Turn extends DirectRuntimeOptions, RunArguments {
   readonly guards: ReturnType<typeof createGuards>;
   readonly usage: Required<TokenUsage>;
   readonly calls: ToolCallFacts[];
+  readonly callIds: Set<string>;
   readonly outputs: RunOutput[];
   /** The orders that tools have shown, by id, in the order of their first sight. */
   readonly orders: Map<string, OrderView>;
@@ -52,6 +53,7 @@ export function startTurn(options: DirectRuntimeOptions, run: RunArguments): Tur
     guards: createGuards(run),
     usage: { input_tokens: 0, output_tokens: 0, cached_tokens: 0, cache_write_tokens: 0, cost_base: 0 },
     calls: [],
+    callIds: new Set(),
     outputs: [],
     orders: new Map(),
     handedIn: new IdempotencyStore(options.clock),
