@@ -2,25 +2,183 @@ export type {
   Assignment,
   AssignmentFilter,
   AssignmentInput,
+  AssignmentPatch,
   AutomationState,
   MandateOverrides,
-  RangeRef,
 } from "./assignments/assignment.ts";
-export type { Assignments } from "./assignments/assignments.ts";
+export type { Assignments, Reconfirmation } from "./assignments/assignments.ts";
 export type { EffectiveAction, EffectiveConfig } from "./assignments/effective-config.ts";
-export { loadBundledRoles, MEMBER_ROLE_ID, OWNER_ROLE_ID } from "./documents/bundled-roles.ts";
+export {
+  type AutopilotEntry,
+  type AutopilotOutcome,
+  autopilotOutcomeOf,
+  type AutopilotRule,
+  type AutopilotVerdict,
+  evaluateAutopilot,
+} from "./automation/autopilot.ts";
+export { adoptionLowerBound, type DecisionOutcome, type PromotionSuggestion } from "./automation/levels.ts";
+export {
+  BUNDLED_ROLES,
+  bundledPositionOfRole,
+  dutiesWith,
+  dutyHas,
+  loadBundledPositions,
+  loadBundledRoles,
+  type RoleSource,
+  SUPERSEDED_POSITION_IDS,
+} from "./documents/bundled-roles.ts";
+export {
+  capabilitiesOf,
+  derivedCapabilitiesOf,
+  dutyPanelProblems,
+  type WebLimits,
+  webOf,
+} from "./documents/capabilities.ts";
+export {
+  applyPositionContent,
+  applyRoleContent,
+  bundledContentFiles,
+  checkContentFile,
+  checkRoleContent,
+  type ContentFile,
+  POSITION_CONTENT_FIELDS,
+  type PositionContent,
+  ROLE_CONTENT_FIELDS,
+  ROLE_CONTENT_SCHEMA,
+  type RoleContent,
+  roleContentOf,
+} from "./documents/content-files.ts";
+export { majorUpgradePath, ROLE_MAJOR_UPGRADES, type RoleMajorUpgrade } from "./documents/major-upgrades.ts";
+export { type PositionDuty, positionFromDocument, type PositionTemplate } from "./documents/position.ts";
 export type {
   AutomationSpec,
+  Grounding,
   LocalizedText,
   Persona,
+  QuickPrompt,
   RoleAction,
   RoleDefinition,
   RouteTo,
   Scope,
   ScopeRange,
+  TaskExample,
 } from "./documents/role-definition.ts";
 export { roleFromDocument } from "./documents/role-from-document.ts";
+export {
+  ASSISTANT_POSITION_ID,
+  isDutyOf,
+  isWorkspaceBaseRole,
+  MEMBER_ROLE_ID,
+  OWNER_POSITION_ID,
+  OWNER_ROLE_ID,
+  resolveRoleId,
+  WORKSPACE_BASE_ROLES,
+} from "./documents/role-ids.ts";
 export { ROLES_MIGRATIONS } from "./migrations.ts";
+export {
+  type GeneratedPersonaEn,
+  loadGeneratedPersonaEn,
+  personaDigest,
+  withGeneratedEn,
+} from "./personas/generated-english.ts";
+export { houseRulesText } from "./personas/house-rules.ts";
+export {
+  checkAllPersonas,
+  checkGeneratedPersonaEn,
+  checkPersona,
+  checkPersonaEn,
+  checkZhPersona,
+} from "./personas/persona-checks.ts";
+export {
+  applyPersonaOverride,
+  applyPersonaSectionOverride,
+  type PersonaOverride,
+  type PersonaSectionChanges,
+  personaSectionDiff,
+  personaView,
+  type PersonaView,
+} from "./personas/persona-override.ts";
+export {
+  PERSONA_SECTION_IDS,
+  personaKey,
+  type PersonaLanguage,
+  type PersonaSubject,
+  personaTextIn,
+  splitPersonaSections,
+  withSections,
+} from "./personas/persona-text.ts";
+export { type BrandContext, personaSections, type PersonaSectionsInput } from "./personas/run-sections.ts";
+export { assertOnlyTightens, mandateInForce, tighterOrEqual } from "./policy/mandates.ts";
 export type { AccessRequest } from "./policy/policy-engine.ts";
+export {
+  PRODUCT_LINE_PARENT_KINDS,
+  type ProductLineInput,
+  type ProductLinePatch,
+  type ProductLines,
+} from "./ranges/product-lines.ts";
+export {
+  productLineMatches,
+  type ProductLineRule,
+  type ProductTarget,
+  rangeTargetOfProduct,
+  shopifyLineQuery,
+} from "./ranges/product-rule.ts";
+export type { RangeExpansion, RangeGroupInput, RangeGroupPatch, RangeGroups } from "./ranges/range-groups.ts";
+export { type ProductLine, type RangeGroup, resolveChain } from "./ranges/range-records.ts";
+export { distinctRanges, rangeCoversRef, rangeKey, type RangeRef } from "./ranges/range.ts";
+export { type RangeVerdict, targetInRange } from "./ranges/target-in-range.ts";
 export { RoleError, type RoleErrorCode, RoleSchemaError } from "./role-error.ts";
-export { createRoleStore, type RoleStore, type RoleStoreOptions } from "./role-store.ts";
+export { createRoleStore, type RoleStore, type RoleStoreOptions, type StaleMajor } from "./role-store.ts";
+export { classifyEntryIntent, type EntryIntent } from "./routing/entry-intent.ts";
+export { classifyEntryKind, type EntryCompletion, type EntryKind, parseEntryKind } from "./routing/entry-kind.ts";
+export {
+  FANOUT_NOTE_SUBJECT,
+  fanoutNoteCard,
+  type FanoutNoteCard,
+  type FanoutNoteContext,
+} from "./routing/fanout-note.ts";
+export {
+  FANOUT_MAX_ITEMS,
+  type FanoutDraft,
+  type FanoutItem,
+  type FanoutPosition,
+  MEETING_FLAG_ZH,
+  type MeetingDraft,
+  mentionedPositions,
+  resolveFanoutDraft,
+  resolveMeetingFanout,
+} from "./routing/fanout.ts";
+export {
+  MIN_PICKED_SCORE,
+  MIN_SEPARATION,
+  type RouteCandidate,
+  type RouteResult,
+  routeWithinPosition,
+  settleAlways,
+  settleCloseCall,
+  settleNoHit,
+} from "./routing/route-result.ts";
+export {
+  namedRole,
+  roleRouteTerms,
+  type RouteProfile,
+  routeProfileOf,
+  type RouteScore,
+  type RouteTerm,
+  scoreRouteRoles,
+} from "./routing/route-terms.ts";
+export {
+  createScopeManagerRouter,
+  returnOnDowngrade,
+  type ScopeManagerAnswer,
+  type ScopeManagerQuery,
+  type ScopeManagerRouter,
+  type ScopeManagerRouterOptions,
+} from "./supervision/recipient-router.ts";
+export {
+  positionOfRole,
+  resolveScopeManager,
+  scopeManagerReasonText,
+  type ScopeManagerRoute,
+  type SupervisedPosition,
+} from "./supervision/scope-manager.ts";

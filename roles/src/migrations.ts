@@ -22,4 +22,17 @@ export const ROLES_MIGRATIONS: readonly Migration[] = [
       );
     `,
   },
+  {
+    version: 2,
+    sql: `
+      CREATE TABLE range_groups (id TEXT PRIMARY KEY, workspace_id TEXT NOT NULL, json TEXT NOT NULL);
+      CREATE INDEX range_groups_by_workspace ON range_groups (workspace_id);
+
+      CREATE TABLE product_lines (id TEXT PRIMARY KEY, workspace_id TEXT NOT NULL, json TEXT NOT NULL);
+      CREATE INDEX product_lines_by_workspace ON product_lines (workspace_id);
+
+      CREATE TABLE role_copies (id TEXT PRIMARY KEY, json TEXT NOT NULL);
+      CREATE TABLE counted_decisions (id TEXT PRIMARY KEY, json TEXT NOT NULL);
+    `,
+  },
 ];

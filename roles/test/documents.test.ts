@@ -22,6 +22,12 @@ test("a document gets its defaults, loses its absent members and is itself left 
   });
 });
 
+test("a channel in the browser scope becomes its hosts, and those are the capability to work in a browser", () => {
+  const document = { ...BARE, mode: "browser", browser_scope: ["a.com", "@instagram", "@instagram"] };
+  assert.deepEqual(roleFromDocument(document).browser_scope, ["a.com", "*.instagram.com"]);
+  assert.equal(document.browser_scope.length, 3);
+});
+
 const FAULTS: [members: object, field: string, message: RegExp][] = [
   [{ id: "desk" }, "id", /^here: id expect/],
   [{ version: null }, "version", /^here: version missing required value$/],
@@ -47,6 +53,10 @@ const FAULTS: [members: object, field: string, message: RegExp][] = [
   [{ browser_scope: ["a.*.com"] }, "browser_scope[0]", /通配只能写在最前面/],
   [{ browser_scope: ["*."] }, "browser_scope[0]", /通配只能写在最前面/],
   [{ browser_scope: ["localhost"] }, "browser_scope[0]", /不是一个域名：localhost$/],
+  [{ browser_scope: ["@x", "@myspace", "@"] }, "browser_scope", /认不出的渠道引用：@myspace, @$/],
+  [{ browser_scope: ["a.com", 7] }, "browser_scope[1]", /expected string/],
+  [{ mode: "browser" }, "capabilities", /dtc\.desk 写了「mode: browser」/],
+  [{ actions: [{ ...REPLY, id: "draft_press_release" }] }, "capabilities", /要 press_releases 之一/],
   [{ browser_scope: ["-a.com"] }, "browser_scope[0]", /不是一个域名/],
 ];
 

@@ -38,6 +38,11 @@ export class AssignmentRecords {
     this.live.delete(assignment.id);
   }
 
+  /** All of them or none. */
+  putAll(assignments: readonly Assignment[]): void {
+    this.store.transaction(() => assignments.forEach((assignment) => this.put(assignment)));
+  }
+
   /** Oldest first. */
   list({ person_id, role_id, workspace_id, include_revoked }: AssignmentFilter): Assignment[] {
     return this.records.list({ person_id, role_id, workspace_id, revoked_at: include_revoked ? undefined : null });

@@ -3,7 +3,8 @@ import type { WorkspacePolicy } from "@plenvaro/contracts/team";
 import type { AutomationSpec, RoleAction, RoleDefinition, Scope } from "../documents/role-definition.ts";
 import { mandateInForce } from "../policy/mandates.ts";
 import { scopesOf } from "../policy/policy-engine.ts";
-import type { Assignment, RangeRef } from "./assignment.ts";
+import type { RangeRef } from "../ranges/range.ts";
+import type { Assignment } from "./assignment.ts";
 
 /** What one holder may do: the role, the brand's policy and the assignment taken together. */
 export interface EffectiveConfig {

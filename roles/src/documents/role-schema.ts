@@ -3,11 +3,13 @@ import { Schema, type SchemaNode } from "@quorvane-ai/plaxen";
 
 const { object, union } = Schema;
 
-const optionalText = Schema.string().min(1);
-const text = optionalText.required();
-const listOf = (item: SchemaNode) => Schema.array(item.required()).default([]);
-const texts = listOf(text);
-const localizedText = object({ zh: text, en: text }).required();
+export const optionalText = Schema.string().min(1);
+export const text = optionalText.required();
+export const listOf = (item: SchemaNode) => Schema.array(item.required()).default([]);
+export const texts = listOf(text);
+export const localizedText = object({ zh: text, en: text }).required();
+export const VERSION = text.pattern(/^\d+\.\d+\.\d+$/);
+export const PERSONA = union([Schema.string(), object({ zh: Schema.string(), en: Schema.string() })]);
 const level = union(["L1", "L2", "L3"]);
 
 const SCOPE = object({
@@ -43,14 +45,14 @@ const AUTOMATION = object({
 
 /** Declares every field of a `RoleDefinition`, and a document may have no other. */
 export const ROLE_SCHEMA = object({
-  id: text.pattern(/^[a-z][a-z0-9-]*\.[a-z0-9][a-z0-9-]*(@\d+)?$/),
-  version: text.pattern(/^\d+\.\d+\.\d+$/),
+  id: text.pattern(/^[a-z][a-z0-9-]*\.[a-z0-9][a-z0-9_-]*(@\d+)?$/),
+  version: VERSION,
   name: localizedText,
   description: text,
   domain: text,
   status: union(["planned"]),
   source: union(["bundled", "custom"]),
-  persona: union([Schema.string(), object({ zh: Schema.string(), en: Schema.string() })]),
+  persona: PERSONA,
   scopes: listOf(SCOPE),
   actions: listOf(ACTION),
   automation: Schema.dict(AUTOMATION.required()).default({}),

@@ -2,13 +2,16 @@ import { isRecord } from "@quorvane-ai/kiv-util-values/guards";
 import { Schema, type SchemaNode } from "@quorvane-ai/plaxen";
 import { RoleSchemaError } from "../role-error.ts";
 
+export type DocumentKind = "role" | "position";
+export type Problem = [field: string, message: string];
+
 type Path = readonly PropertyKey[];
 
 /**
  * A copy of a document with its defaults filled in and without absent members. A key that the schema doesn't declare is
  * refused: a misspelt limit would otherwise be no limit.
  */
-export function validate(value: unknown, schema: SchemaNode, source: string, kind: "role" | "position"): unknown {
+export function validate(value: unknown, schema: SchemaNode, source: string, kind: DocumentKind): unknown {
   const resolved = resolve(value, schema, source);
   const unknown = collectUnknownKeys(resolved, schema);
   const [first] = unknown;
@@ -18,7 +21,7 @@ export function validate(value: unknown, schema: SchemaNode, source: string, kin
   return withoutAbsent(resolved);
 }
 
-function resolve(value: unknown, schema: SchemaNode, source: string): unknown {
+export function resolve(value: unknown, schema: SchemaNode, source: string): unknown {
   try {
     // A schema writes what it adapts into its input.
     return schema(structuredClone(value));
@@ -67,9 +70,23 @@ function fieldOf(path: Path): string {
     .join("");
 }
 
-function withoutAbsent(value: unknown): unknown {
+export function withoutAbsent(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withoutAbsent);
   if (!isRecord(value)) return value;
   const present = Object.entries(value).filter(([, member]) => member !== undefined && member !== null);
   return Object.fromEntries(present.map(([key, member]) => [key, withoutAbsent(member)]));
+}
+
+/** The rows of a list that repeat an earlier row's key. */
+export function* duplicates<Key extends string>(
+  list: string,
+  rows: readonly Record<Key, string>[],
+  key: Key,
+  noun: string,
+): Generator<Problem> {
+  const seen = new Set<string>();
+  for (const [index, { [key]: value }] of rows.entries()) {
+    if (seen.has(value)) yield [`${list}[${index}].${key}`, `duplicate ${noun}: ${value}`];
+    seen.add(value);
+  }
 }

@@ -1,6 +1,6 @@
 import { createSqliteIdentity, IDENTITY_FILE } from "@plenvaro/api";
 import { SqliteEventLog } from "@plenvaro/kernel";
-import { createRoleStore, loadBundledRoles } from "@plenvaro/roles";
+import { BUNDLED_ROLES, createRoleStore } from "@plenvaro/roles";
 import { createSecretStore, SECRETS_FILE } from "../secrets/secret-store.ts";
 import { settleStartup } from "./first-start.ts";
 import { openHalt } from "./halt-file.ts";
@@ -20,7 +20,7 @@ export function openServices(
   const eventLog = new SqliteEventLog({ dbPath: base.pathOf(EVENTS_FILE), clock });
   base.onClose(() => eventLog.close());
   const identity = createSqliteIdentity({ store: base.openStore(IDENTITY_FILE), clock });
-  const roles = createRoleStore({ store: base.openStore(ROLES_FILE), roles: loadBundledRoles(), clock });
+  const roles = createRoleStore({ store: base.openStore(ROLES_FILE), packaged: BUNDLED_ROLES, clock });
   const secrets = createSecretStore({ dbPath: base.pathOf(SECRETS_FILE), clock, key: secretsKey });
   base.onClose(() => secrets.close());
   return { halt, eventLog, identity, roles, secrets, startup: settleStartup(base, identity, roles) };
