@@ -83,7 +83,7 @@ export {
   type TimelineFilter,
   type TodoFilter,
 } from "./store/filters.ts";
-export type { Viewer } from "./store/visibility.ts";
+export { isVisibleTo, type Viewer } from "./store/visibility.ts";
 export { MemoryWorkStore, SqliteWorkStore, type WorkStore } from "./store/work-store.ts";
 export type { TodoAuthor } from "./todos/add-todo.ts";
 export type { TodoPatch } from "./todos/changes.ts";

@@ -1,17 +1,58 @@
-import { matterRoutes, type Route } from "@plenvaro/api";
+import {
+  calendarRoutes,
+  handoffRoutes,
+  matterChangeRoutes,
+  matterRoutes,
+  planningRoutes,
+  todoRoutes,
+  workPreferenceRoutes,
+  type Route,
+} from "@plenvaro/api";
+import type { Actor } from "@plenvaro/contracts";
+import { DAY_MS } from "@plenvaro/txn";
 import { WORK_FILE, WORK_MIGRATIONS } from "@plenvaro/work/migrations";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
-import type { RunManagerSlot } from "./run-manager-port.ts";
+import { INBOX_SHOW_FILE, WORK_HOURS_FILE, WORK_SETTINGS_FILE } from "./files.ts";
+import type { WorkSlots } from "./slots.ts";
 import type { WorkModule } from "./work-module.ts";
 
-/** Matters and their timelines. Every run of an agent begins in one. */
-export const work: Feature<WorkModule, RunManagerSlot> = defineFeature({
+/** Matters and their timelines, in which every run of an agent begins; todos, handoffs, goals, plans and reviews. */
+export const work: Feature<WorkModule, WorkSlots> = defineFeature<WorkModule, WorkSlots>({
   name: "work",
-  files: { [WORK_FILE]: { of: "brand", migrations: WORK_MIGRATIONS } },
-  start: (): RunManagerSlot => ({}),
+  files: {
+    [WORK_FILE]: { of: "brand", migrations: WORK_MIGRATIONS },
+    [WORK_SETTINGS_FILE]: { of: "brand" },
+    [WORK_HOURS_FILE]: { of: "brand" },
+    [INBOX_SHOW_FILE]: { of: "brand" },
+  },
+  start: () => ({ calendarFeeds: [] }),
   async install(brand): Promise<WorkModule> {
     const { createWorkModule } = await import("./work-module.ts");
     return createWorkModule(brand, brand.openStore(WORK_FILE), brand.server.shared(work));
   },
-  routes: (moduleOf): Route[] => matterRoutes(async (actor) => (await moduleOf(actor)).matters),
+  routes(moduleOf): Route[] {
+    // Who sees a matter, and whether it takes new work, hangs on its handoff: that is brought up to date first.
+    const swept = async (actor: Actor): Promise<WorkModule> => {
+      const module = await moduleOf(actor);
+      await module.handoffs.sweep();
+      return module;
+    };
+    return [
+      ...matterRoutes(async (actor) => (await swept(actor)).matters),
+      ...matterChangeRoutes(async (actor) => (await swept(actor)).matterChanges),
+      ...todoRoutes(async (actor) => (await moduleOf(actor)).todos),
+      ...planningRoutes(async (actor) => (await moduleOf(actor)).planning),
+      ...calendarRoutes(async (actor) => (await moduleOf(actor)).planning),
+      ...handoffRoutes(async (actor) => (await moduleOf(actor)).handoffs),
+      ...workPreferenceRoutes(moduleOf),
+    ];
+  },
+  jobs: {
+    "idle-todos": { everyMs: DAY_MS, run: (module) => module.work.sweepIdleTodos() },
+    "overdue-handoffs": { everyMs: DAY_MS, run: ({ handoffs }) => handoffs.sweep() },
+  },
+  listeners: {
+    "approval.decided": ({ handoffs }, event) => handoffs.onDecided(event),
+    "approval.withdrawn": ({ handoffs }, event) => handoffs.onDecided(event),
+  },
 });

@@ -8,6 +8,8 @@ export interface RunManagerPort {
   startRun: StartRun<Required<Actor>>;
   /** The person's words are on the timeline already. */
   steerMatter: SteerRun<Required<Actor>>;
+  /** `reason` becomes a line of the run's matter. */
+  stopRun?(run_id: string, reason: string): Promise<unknown>;
 }
 
 /**
@@ -20,4 +22,6 @@ export interface RunManagerPort {
  */
 export interface RunManagerSlot {
   runManagerOf?: (brand: Brand) => Promise<RunManagerPort>;
+  /** Whether a run could use this model now. */
+  isUsableModel?: (brand: Brand, model: string) => Promise<boolean>;
 }

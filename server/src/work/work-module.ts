@@ -1,32 +1,59 @@
-import type { MattersPort } from "@plenvaro/api";
+import type { MatterChangesPort, MattersPort, PlanningPort, TodosPort, WorkPreferencesPort } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
 import type { Store } from "@plenvaro/core";
 import { SqliteWorkStore, Work, type Matter, type WorkOptions } from "@plenvaro/work";
 import type { Brand } from "../assembly/brand.ts";
+import { organizations } from "../organizations/feature.ts";
 import { actingUnder, viewerOf } from "./access.ts";
+import { offsetOf } from "./brand-zone.ts";
+import { createHandoff, type Handoffs } from "./handoffs/handoffs.ts";
+import { createMatterChanges } from "./matter-changes.ts";
 import { createMattersPort } from "./matters-port.ts";
+import { createPlanningPort } from "./planning/planning-port.ts";
+import { createInboxShowStore, createWorkHoursStore, createWorkSettings } from "./preferences.ts";
 import type { RunManagerSlot } from "./run-manager-port.ts";
+import type { WorkSlots } from "./slots.ts";
+import { createTodosPort } from "./todos/todos-port.ts";
 
-export interface WorkModule {
+export interface WorkModule extends WorkPreferencesPort {
   /** Asks for nobody's rights, but starts and steers a run only under a live assignment of the acting person. */
   work: Work;
   /** What a person may do with matters. */
   matters: MattersPort;
+  matterChanges: MatterChangesPort;
+  todos: TodosPort;
+  planning: PlanningPort;
+  handoffs: Handoffs;
   /** The matter, or `not_found` when there is none that this person may see. */
   requireVisible(actor: Actor, matter_id: string): Matter;
 }
 
-export function createWorkModule(brand: Brand, file: Store, slot: RunManagerSlot): WorkModule {
+export function createWorkModule(brand: Brand, file: Store, slots: WorkSlots): WorkModule {
+  const chart = brand.server.shared(organizations).chartOf(brand.id);
   const work = new Work({
     store: new SqliteWorkStore(file),
     workspace_id: brand.id,
     clock: brand.clock,
     emit: (event) => brand.events.append(event),
-    ...runOperations(brand, slot),
+    tz_offset_minutes: () => offsetOf(brand),
+    soleOwner() {
+      const [first, second] = chart.memberIds();
+      return second === undefined ? first : undefined;
+    },
+    ...runOperations(brand, slots),
   });
+  const desk = { brand, work, chart, slots };
+  const settings = createWorkSettings(brand);
+  const handoffs = createHandoff(desk, () => settings.get().handoff_days);
   return {
     work,
     matters: createMattersPort(work, brand),
+    matterChanges: createMatterChanges(desk),
+    todos: createTodosPort(desk, handoffs),
+    planning: createPlanningPort(desk, createWorkHoursStore(brand), handoffs),
+    handoffs,
+    settings,
+    inboxShow: createInboxShowStore(brand),
     requireVisible: (actor, matter_id) => work.requireVisibleMatter(matter_id, viewerOf(brand, actor)),
   };
 }

@@ -80,7 +80,8 @@ export function recycleTodo(work: WorkContext, id: string, reason = "idle"): Tod
   const claim = pooledClaim(work.now(), recycled, todo.claim?.similar_to);
   return work.atomically(() => {
     const pooled = saveTodo(work, { ...todo, owner: UNCLAIMED_OWNER, status: "open", claim });
-    noteInMatter(work, todo, `「${todo.title}」${recycled} 次回到待认领池（${todo.owner} 认了之后没动它）`, IDLE);
+    const why = reason === "left" ? "离开了" : "认了之后没动它";
+    noteInMatter(work, todo, `「${todo.title}」${recycled} 次回到待认领池（${todo.owner} ${why}）`, IDLE);
     emitAbout(work, todo, "todo.recycled", IDLE, { previous_owner: todo.owner, reason, recycled });
     return pooled;
   });

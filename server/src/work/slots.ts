@@ -1,0 +1,30 @@
+import type { CalendarLayer } from "@plenvaro/api";
+import type { Actor, JsonObject } from "@plenvaro/contracts";
+import type { CalendarSources, ReviewKind, TimeRange } from "@plenvaro/work";
+import type { Brand } from "../assembly/brand.ts";
+import type { OrderFacts } from "./planning/goal-metrics.ts";
+import type { RunManagerSlot } from "./run-manager-port.ts";
+
+/**
+ * What later features add to work, in their `start`: `server.shared(work).calendarFeeds.push(…)`. A source that nobody
+ * has filled is empty.
+ */
+export interface WorkSlots extends RunManagerSlot {
+  readonly calendarFeeds: CalendarFeed[];
+  /** Nothing while no store is connected, or the actor may not read its orders: a sales goal then has no value. */
+  orders?: (brand: Brand, actor: Actor, created: TimeRange) => Promise<readonly OrderFacts[] | undefined>;
+  /** The zone in which weeks and months of reviews begin, where it isn't the brand's. */
+  reportTz?: (brand: Brand) => string | undefined;
+  /** Work that was done twice. */
+  duplicates?: (brand: Brand, kind: Exclude<ReviewKind, "day">) => Promise<JsonObject[]>;
+  lessons?: (brand: Brand, actor: Actor) => Promise<JsonObject[]>;
+  /** A person has looked at a matter. */
+  onSeen?: (brand: Brand, actor: Actor, matter_id: string, at: string) => void;
+}
+
+export interface CalendarFeed {
+  /** It is read only when one of these is wanted. */
+  layers: readonly CalendarLayer[];
+  /** Only what is the actor's. */
+  read(brand: Brand, actor: Actor, range: TimeRange): Promise<CalendarSources>;
+}
