@@ -6,6 +6,7 @@ import type {
   ExecutionResult,
   JsonValue,
   OutwardCheck,
+  Routing,
 } from "@plenvaro/contracts";
 import type { Clock } from "@plenvaro/core";
 import type { TxnPolicy } from "./policy.ts";
@@ -26,6 +27,8 @@ export interface ApprovalDirectory {
   owner(workspace_id: string): Awaitable<string>;
   /** False where everybody decides their own cards. */
   approvalFlow?(workspace_id: string): Awaitable<boolean>;
+  /** Has the first word on every new card, those of staged changes too. It may give the proposal's own routing back. */
+  routingOf?(input: ApprovalInput): Awaitable<Routing>;
 }
 
 export interface ApplyOptions {

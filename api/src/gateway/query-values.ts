@@ -41,3 +41,16 @@ export function queryLimit(context: RouteContext, most: number): number | undefi
   const limit = Number(queryText(context, "limit"));
   return Number.isInteger(limit) && limit > 0 ? Math.min(limit, most) : undefined;
 }
+
+/** Values separated by commas, each of them one of `allowed`. */
+export function listQuery<const Choice extends string>(
+  context: RouteContext,
+  name: string,
+  allowed: readonly Choice[],
+): Choice[] | undefined {
+  return queryList(context, name)?.map((value) => {
+    const choice = allowed.find((candidate) => candidate === value);
+    if (choice !== undefined) return choice;
+    throw new ApiError("invalid_input", `${name} 只能是 ${allowed.join(" / ")}`, { details: { value } });
+  });
+}

@@ -23,6 +23,10 @@ export interface AcceptedInvitation {
 
 export interface Invitations {
   createInvitation(input: InvitationInput): { invitation: Invitation; token: string };
+  /** Oldest first, also those that are used or expired. */
+  listInvitations(workspace_id: string): Invitation[];
+  /** The invitation that the token would accept. One that is unknown, used or expired is not found. */
+  openInvitation(token: string): Invitation;
   /** One that was accepted or revoked before is given unchanged. */
   revokeInvitation(workspace_id: string, id: string): Invitation | undefined;
   /** Makes the person and the membership where they are missing. */
@@ -40,7 +44,21 @@ export function createInvitations(store: Store, clock: Clock, directory: People 
     return invitation;
   }
 
+  function openInvitation(token: string): Invitation {
+    const invitation = find("hash = ?", hashOfToken(token));
+    if (invitation && !invitation.used && !hasExpired(clock, invitation.expires_at)) return invitation;
+    throw new ApiError("not_found", "邀请链接无效或已过期");
+  }
+
   return {
+    openInvitation,
+
+    listInvitations: (workspace_id) =>
+      store
+        .prepare<{ json: string }>("SELECT json FROM invitations WHERE workspace_id = ? ORDER BY rowid")
+        .all(workspace_id)
+        .map(({ json }) => JSON.parse(json) as Invitation),
+
     createInvitation({ ttlMs = DEFAULT_INVITE_TTL, role = "member", ranges = [], ...input }) {
       directory.requireWorkspace(input.workspace_id);
       const invitation: Invitation = {
@@ -67,10 +85,7 @@ export function createInvitations(store: Store, clock: Clock, directory: People 
     },
 
     acceptInvitation(token, input) {
-      const open = find("hash = ?", hashOfToken(token));
-      if (!open || open.used || hasExpired(clock, open.expires_at)) {
-        throw new ApiError("not_found", "邀请链接无效或已过期");
-      }
+      const open = openInvitation(token);
       const { workspace_id, email, role, ranges } = open;
       const workspace = directory.getWorkspace(workspace_id);
       if (!workspace) throw new ApiError("not_found", "工作区不存在");

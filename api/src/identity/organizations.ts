@@ -9,9 +9,13 @@ import type { Workspaces } from "./workspaces.ts";
 export interface OrganizationPatch {
   legal_name?: string | undefined;
   domain?: string | undefined;
+  postal_address?: string | undefined;
   discoverable?: boolean | undefined;
   cloud_org_id?: string | undefined;
   mode?: string | undefined;
+  mode_changed_at?: string | undefined;
+  mode_changed_by?: string | undefined;
+  mode_seen_by?: string[] | undefined;
 }
 
 export interface OrganizationInput extends OrganizationPatch {
@@ -129,15 +133,19 @@ export function createOrganizations(
 }
 
 function patched({ domain: oldDomain, ...organization }: Organization, patch: OrganizationPatch): Organization {
-  const { legal_name, discoverable, cloud_org_id, mode } = patch;
+  const { legal_name, discoverable, cloud_org_id, mode, mode_changed_at, mode_changed_by, mode_seen_by } = patch;
   const domain = (patch.domain ?? oldDomain)?.trim();
   return {
     ...organization,
     ...(legal_name !== undefined && { legal_name: validLegalName(legal_name) }),
     ...(domain && { domain }),
+    ...(patch.postal_address !== undefined && { postal_address: patch.postal_address }),
     ...(discoverable !== undefined && { discoverable }),
     ...(cloud_org_id !== undefined && { cloud_org_id }),
     ...(mode !== undefined && { mode }),
+    ...(mode_changed_at !== undefined && { mode_changed_at }),
+    ...(mode_changed_by !== undefined && { mode_changed_by }),
+    ...(mode_seen_by !== undefined && { mode_seen_by }),
   };
 }
 

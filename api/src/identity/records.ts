@@ -91,6 +91,8 @@ export interface Organization {
   id: string;
   legal_name: string;
   domain?: string;
+  /** Empty once it has been cleared. */
+  postal_address?: string;
   /** Whether colleagues on the same network may find it. */
   discoverable: boolean;
   owner_id: string;

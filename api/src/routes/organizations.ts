@@ -1,8 +1,8 @@
-import type { Actor } from "@plenvaro/contracts";
+import type { Actor, JsonObject } from "@plenvaro/contracts";
 import { z } from "zod";
 import { ok } from "../gateway/envelopes.ts";
 import type { GatewayDeps } from "../gateway/gateway-deps.ts";
-import { refuseRuntimeToken } from "../gateway/guards.ts";
+import { refuseRuntimeToken, requireBrandOwner } from "../gateway/guards.ts";
 import { body } from "../gateway/request-body.ts";
 import { param, resolveActor } from "../gateway/request-context.ts";
 import { route, type Route, type RouteContext, type RouteParameter } from "../gateway/route.ts";
@@ -11,6 +11,7 @@ import type { OrganizationMember, OrganizationRole } from "../identity/records.t
 
 export interface OrganizationsPort {
   list(actor: Actor): OrganizationView[];
+  create(actor: Actor, input: NewCompany): OrganizationView;
   update(actor: Actor, org_id: string, input: CompanyDetails): OrganizationView;
   members(actor: Actor, org_id: string): MemberRow[];
   brands(actor: Actor, org_id: string): BrandRow[];
@@ -53,8 +54,14 @@ export interface BrandRow {
   name: string;
   logo?: string;
   current: boolean;
+  vertical?: string;
+  storefront_platform?: string;
+  /** Without those that are decided in the browser extension. */
   pending_approvals: number;
   alerts: number;
+  sales_today?: { amount: number; currency: string };
+  /** What the brand does while nobody has it open. */
+  background?: JsonObject;
 }
 
 export interface BrandSession {
@@ -69,15 +76,17 @@ const companyBody = z.object({
   domain: z.string().max(253).optional(),
   discoverable: z.boolean().optional(),
 });
+const newCompanyBody = companyBody.required({ legal_name: true });
 const brandBody = z.object({ name: z.string().max(200) });
 
 /** What is left out stays as it is. A blank `domain` removes it. */
 export type CompanyDetails = z.infer<typeof companyBody>;
+export type NewCompany = z.infer<typeof newCompanyBody>;
 
 const ORGANIZATION: RouteParameter = { name: "id", in: "path", required: true, description: "公司的 id" };
 const BRAND: RouteParameter = { name: "workspace_id", in: "path", required: true, description: "品牌的 id" };
 const SIGNED_IN = { tag: "organization", auth: "bearer" } as const;
-const BRAND_ROW = "{ workspace_id, name, logo?, current, pending_approvals, alerts }";
+const BRAND_ROW = "{ workspace_id, name, logo?, current, vertical?, storefront_platform?, pending_approvals, alerts }";
 
 export function organizationRoutes(port: OrganizationsPort): Route[] {
   return [
@@ -91,6 +100,21 @@ export function organizationRoutes(port: OrganizationsPort): Route[] {
         returns: "[{ id, legal_name, domain?, discoverable, owner_id, role, brands, members, solo, mode, created_at }]",
       },
       (context, deps) => ok(context, port.list(personOf(context, deps))),
+    ),
+    route(
+      {
+        ...SIGNED_IN,
+        method: "post",
+        path: "/v1/organizations",
+        operationId: "createOrganization",
+        summary: "建一家公司，建的人就是它的所有者；当前品牌还没挂在哪一家下面的，就挂到它下面",
+        body: newCompanyBody,
+        returns: "建好的公司，形状同列表里的一条",
+      },
+      async (context, deps) => {
+        requireBrandOwner(context, deps);
+        return ok(context, port.create(personOf(context, deps), await body(context, newCompanyBody)), 201);
+      },
     ),
     route(
       {

@@ -53,7 +53,7 @@ export async function createServer(options: ServerOptions = {}): Promise<Running
   const endings = new EndingList("the server", report);
   const timer = new Timer(clock, report);
   const started = new Map<Feature, unknown>();
-  const beginnings: (() => void)[] = [];
+  const beginnings: Parameters<Server["onListening"]>[0][] = [];
   let brands: BrandContainer | undefined;
   let http: HttpListener | undefined;
   let closing: Promise<void> | undefined;
@@ -99,7 +99,7 @@ export async function createServer(options: ServerOptions = {}): Promise<Running
       async listen(address) {
         http = await listen(app, deps, address);
         background.start();
-        for (const begin of beginnings) begin();
+        for (const begin of beginnings) begin({ host: address.host, port: http.port });
         return http.url;
       },
       catchUp: () => background.catchUp(),

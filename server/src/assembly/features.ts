@@ -2,11 +2,42 @@ import { assistant } from "../assistant/feature.ts";
 import { cards } from "../cards/feature.ts";
 import { memory } from "../memory/feature.ts";
 import { models } from "../models/feature.ts";
+import { onboarding } from "../onboarding/feature.ts";
+import { profile } from "../onboarding/profile/feature.ts";
+import { company } from "../organizations/company/feature.ts";
+import { duplicates } from "../organizations/duplicates/feature.ts";
 import { organizations } from "../organizations/feature.ts";
+import { joins } from "../organizations/joins/feature.ts";
+import { memberships } from "../organizations/joins/membership/feature.ts";
+import { ownerTools } from "../organizations/owner-tools/feature.ts";
+import { people } from "../organizations/people/feature.ts";
+import { positions } from "../positions/feature.ts";
 import { runs } from "../runs/feature.ts";
 import { recorder } from "../runs/recorder/feature.ts";
+import { secretary } from "../secretary/feature.ts";
+import { archive } from "../work/archive/feature.ts";
 import { work } from "../work/feature.ts";
 import type { Feature } from "./feature.ts";
 
 /** They start in this order. While one starts or installs, it can reach only those above it. */
-export const FEATURES: readonly Feature[] = [cards, organizations, work, models, memory, runs, recorder, assistant];
+export const FEATURES: readonly Feature[] = [
+  cards,
+  profile,
+  organizations,
+  work,
+  people,
+  joins,
+  memberships,
+  company,
+  duplicates,
+  ownerTools,
+  models,
+  onboarding,
+  runs,
+  recorder,
+  positions,
+  memory,
+  archive,
+  secretary,
+  assistant,
+];

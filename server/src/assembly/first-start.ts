@@ -6,7 +6,7 @@ import { STARTUP_FILE } from "./own-files.ts";
 import type { FileOwner, Server } from "./server.ts";
 
 /** Linking a cloud account replaces it. */
-const PLACEHOLDER_OWNER = { email: "owner@plenvaro.local", name: "主人" };
+export const PLACEHOLDER_OWNER = { email: "owner@plenvaro.local", name: "主人" };
 
 /** The assignment names the owner and the brand, and stays on record whatever becomes of them. */
 interface StartupRecord {

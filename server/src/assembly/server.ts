@@ -44,7 +44,7 @@ export interface Server extends FileOwner, Endings {
   /** What a feature's `start` gave. Inside `start`, only earlier features have one. */
   shared<Shared>(feature: Feature<unknown, Shared>): Shared;
   /** For what must not begin before every feature has started and the port is bound. */
-  onListening(begin: () => void): void;
+  onListening(begin: (bound: { host: string; port: number }) => void): void;
   /** Work for the whole server, on the timer of the jobs: once at the start, then every `everyMs`. */
   every(name: string, everyMs: number, run: (signal: AbortSignal) => unknown): void;
   readonly report: Report;

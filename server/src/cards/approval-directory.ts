@@ -1,17 +1,19 @@
 import { OWNER_ROLE_ID } from "@plenvaro/roles";
 import type { ApprovalDirectory } from "@plenvaro/txn";
 
+/** What only the organisation knows of the way that a card takes. */
+export type CardRouter = Pick<ApprovalDirectory, "approvalFlow" | "routingOf">;
+
 export interface DirectoryOptions {
   owner(workspace_id: string): string;
   assignments: {
     listByRole(role_id: string, filter: { workspace_id: string }): { person_id: string; revoked_at?: string | null }[];
   };
-  approvalFlow?: ApprovalDirectory["approvalFlow"];
 }
 
 /** Every answer is that of the card's own brand: a timer's pass has no current one. */
 export function createApprovalDirectory(options: DirectoryOptions): ApprovalDirectory {
-  const { assignments, approvalFlow } = options;
+  const { assignments } = options;
   return {
     owner: (workspace_id) => options.owner(workspace_id),
     scopeManager({ workspace_id, proposer }) {
@@ -23,6 +25,5 @@ export function createApprovalDirectory(options: DirectoryOptions): ApprovalDire
         );
       return managers.find(({ person_id }) => person_id !== owner)?.person_id ?? owner;
     },
-    ...(approvalFlow && { approvalFlow }),
   };
 }

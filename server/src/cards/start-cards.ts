@@ -1,10 +1,16 @@
 import type { ApprovalItem } from "@plenvaro/contracts";
 import type { CardExpirySettings } from "@plenvaro/contracts/cards";
 import type { JsonFile } from "@plenvaro/core";
-import { applyRegularly, createTxn, SqliteTxnStore, type ApprovalBusImpl, type Txn } from "@plenvaro/txn";
+import {
+  applyRegularly,
+  createTxn,
+  SqliteTxnStore,
+  type ApprovalBusImpl,
+  type ApprovalDirectory,
+  type Txn,
+} from "@plenvaro/txn";
 import type { Server } from "../assembly/server.ts";
-import { organizations } from "../organizations/feature.ts";
-import { createApprovalDirectory } from "./approval-directory.ts";
+import { createApprovalDirectory, type CardRouter } from "./approval-directory.ts";
 import { bindCards, type BrandCards } from "./brand-cards.ts";
 import type { ChangeKinds } from "./change-executor.ts";
 import { changeKindsOf, joinExecutors } from "./execution/change-executors.ts";
@@ -28,6 +34,8 @@ export interface Cards {
   of(workspace_id: string): BrandCards;
   /** From now on everybody reaches the bus through what `wrap` gives. For a later feature's `start`. */
   wrapBus(wrap: (bus: ApprovalBusImpl) => ApprovalBusImpl): void;
+  /** For one later feature's `start`. Unlike a wrapper of the bus, it also sees the cards of staged changes. */
+  routeBy(router: CardRouter): void;
   /** How many drafts and changes ended unknown and wait for a person to find out. */
   countUnknown(): number;
   /** Whether the person is, or once was, among the card's recipients. */
@@ -44,7 +52,11 @@ export function startCards(server: Server): Cards {
   // The data directory is locked, so whoever holds a target is dead: the first pass ends their cards as unknown.
   store.releaseAllApplyLocks();
   const kinds = changeKindsOf(server.features);
-  const txn = wireTxn(server, store, kinds);
+  const directory = createApprovalDirectory({
+    assignments: server.roles.assignments,
+    owner: (workspace_id) => (server.brands.forWorkspace(workspace_id).anchor() ?? server.startup).person_id,
+  });
+  const txn = wireTxn(server, store, kinds, directory);
   txn.approvals = stampingEdits(txn.approvals);
   runInBackground(server, txn);
   return {
@@ -52,13 +64,14 @@ export function startCards(server: Server): Cards {
     kinds,
     of: (workspace_id) => bindCards(txn, workspace_id),
     wrapBus: (wrap) => void (txn.approvals = wrap(txn.approvals)),
+    routeBy: (router) => void Object.assign(directory, router),
     countUnknown: () => store.index.countUnknown(),
     hasReached: (card_id, person_id) => store.index.hasReached(card_id, person_id),
     expirySettingsOf: (workspace_id) => expirySettingsOf(server, workspace_id),
   };
 }
 
-function wireTxn(server: Server, store: SqliteTxnStore, kinds: ChangeKinds): Txn {
+function wireTxn(server: Server, store: SqliteTxnStore, kinds: ChangeKinds, directory: ApprovalDirectory): Txn {
   const { clock, halt } = server;
   const fallback = createExecutionFallback(server.mode);
   const isHeld = (item: ApprovalItem): boolean =>
@@ -70,11 +83,7 @@ function wireTxn(server: Server, store: SqliteTxnStore, kinds: ChangeKinds): Txn
     report: (error) => server.report("applying an approved card", error),
     expiryFor: (card) => expiryUnder(expirySettingsOf(server, card.workspace_id).read(), card),
     outward: createOutwardHook({ now: () => clock.now(), isDraftCard: (item) => isDraftCard(item, kinds) }),
-    directory: createApprovalDirectory({
-      assignments: server.roles.assignments,
-      owner: (workspace_id) => (server.brands.forWorkspace(workspace_id).anchor() ?? server.startup).person_id,
-      approvalFlow: (workspace_id) => server.shared(organizations).modeOfSync(workspace_id) === "company",
-    }),
+    directory,
     isHeld,
     deliver: createDeliveryChain(server, fallback, isHeld),
     ...joinExecutors(server, fallback),

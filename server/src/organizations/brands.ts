@@ -7,33 +7,39 @@ import {
   type Workspace,
 } from "@plenvaro/api";
 import { OPEN_APPROVAL_STATES, type Actor, type ApprovalState } from "@plenvaro/contracts";
+import { isPluginDeskCard } from "@plenvaro/contracts/social";
 import { OWNER_ROLE_ID } from "@plenvaro/roles";
-import type { Brands, Server } from "../assembly/server.ts";
+import type { Server } from "../assembly/server.ts";
+import { profile } from "../onboarding/profile/feature.ts";
 import { canAdministerOrganization, requireAdministrator, requireMember } from "./standing.ts";
 
 /** Something went wrong, and waits for a person. */
 const ALERT_STATES: readonly ApprovalState[] = ["apply_failed"];
 
+/** What later features know of a brand. They fill these in their `start`, and answer without installing anything. */
+export interface BrandReaders {
+  salesToday?(workspace_id: string, viewer: Actor): BrandRow["sales_today"];
+  background?(workspace_id: string): BrandRow["background"];
+}
+
+interface RowSources {
+  server: Pick<Server, "identity" | "roles" | "brands" | "shared">;
+  readers: BrandReaders;
+}
+
 /** An administrator sees every brand of the company, a member those that they are in. */
-export function brandRows(
-  { identity, brands }: Pick<Server, "identity" | "brands">,
-  actor: Actor,
-  org_id: string,
-): BrandRow[] {
+export function brandRows(sources: RowSources, actor: Actor, org_id: string): BrandRow[] {
+  const { identity } = sources.server;
   const seesAll = canAdministerOrganization(requireMember(identity, actor, org_id), actor.person_id);
   return identity
     .brandsOf(org_id)
     .filter(({ id }) => seesAll || identity.activeMembership(id, actor.person_id))
-    .map((workspace) => brandRow(brands, workspace, actor));
+    .map((workspace) => brandRow(sources, workspace, actor));
 }
 
 /** Whoever adds a brand owns it. It starts with the time zone and currency of the company's first. */
-export function addBrand(
-  { identity, roles, brands }: Pick<Server, "identity" | "roles" | "brands">,
-  actor: Actor,
-  org_id: string,
-  name: string,
-): BrandRow {
+export function addBrand(sources: RowSources, actor: Actor, org_id: string, name: string): BrandRow {
+  const { identity, roles, brands } = sources.server;
   requireAdministrator(identity, actor, org_id);
   if (name.trim() === "") throw new ApiError("invalid_input", "品牌名不能为空");
   const { person_id } = actor;
@@ -50,7 +56,7 @@ export function addBrand(
     actor: { kind: "person", id: person_id },
     payload: { organization_id: org_id },
   });
-  return brandRow(brands, workspace, actor);
+  return brandRow(sources, workspace, actor);
 }
 
 /** A session is bound to one brand, so another brand takes another. The old one stays valid. */
@@ -70,17 +76,23 @@ export function switchBrand(
   return { workspace_id, name: workspace.brand.name, session_token: token, ...(expires_at && { expires_at }) };
 }
 
-function brandRow(brands: Brands, { id, brand: { name, logo } }: Workspace, actor: Actor): BrandRow {
-  const { cards } = brands.forWorkspace(id);
-  const countOwn = (state: readonly ApprovalState[]): number =>
-    cards.list({ state }).filter(({ routing }) => routing.recipients.some(({ person }) => person === actor.person_id))
-      .length;
+function brandRow({ server, readers }: RowSources, { id, brand: { name, logo } }: Workspace, actor: Actor): BrandRow {
+  const { cards } = server.brands.forWorkspace(id);
+  const ownCards = (state: readonly ApprovalState[]) =>
+    cards.list({ state }).filter(({ routing }) => routing.recipients.some(({ person }) => person === actor.person_id));
+  const { vertical, storefront_platform } = server.shared(profile).of(id).brandProfile();
+  const sales_today = readers.salesToday?.(id, actor);
+  const background = readers.background?.(id);
   return {
     workspace_id: id,
     name,
     ...(logo && { logo }),
     current: id === actor.workspace_id,
-    pending_approvals: countOwn(OPEN_APPROVAL_STATES),
-    alerts: countOwn(ALERT_STATES),
+    ...(vertical && { vertical }),
+    ...(storefront_platform && { storefront_platform }),
+    pending_approvals: ownCards(OPEN_APPROVAL_STATES).filter((card) => !isPluginDeskCard(card)).length,
+    alerts: ownCards(ALERT_STATES).length,
+    ...(sales_today && { sales_today }),
+    ...(background && { background }),
   };
 }

@@ -1,5 +1,13 @@
-import type { CompanyDetails, IdentityService, MemberRow, Organization, OrganizationView } from "@plenvaro/api";
+import type {
+  CompanyDetails,
+  IdentityService,
+  MemberRow,
+  NewCompany,
+  Organization,
+  OrganizationView,
+} from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
+import type { Brand } from "../assembly/brand.ts";
 import type { Server } from "../assembly/server.ts";
 import { companyKey } from "./company-key.ts";
 import { modeOf } from "./modes.ts";
@@ -10,7 +18,23 @@ export function listCompanies(identity: IdentityService, { person_id, workspace_
   const companies = identity.organizationsOf(person_id);
   const current = organizationOfBrand(identity, workspace_id);
   if (current && !companies.some(({ id }) => id === current.id)) companies.push(current);
-  return companies.map((organization) => viewOf(identity, organization, person_id));
+  return companies.map((organization) => companyViewOf(identity, organization, person_id));
+}
+
+/** Whoever founds a company owns it. Their brand goes under it, if it has none yet. */
+export function createCompany(
+  { identity, brands }: Pick<Server, "identity" | "brands">,
+  { person_id, workspace_id }: Actor,
+  details: NewCompany,
+): OrganizationView {
+  const organization = identity.transaction(() => {
+    const created = identity.createOrganization({ ...details, owner_id: person_id });
+    if (!organizationOfBrand(identity, workspace_id))
+      identity.attachWorkspaceToOrg({ workspace_id, org_id: created.id });
+    return created;
+  });
+  logCreated(brands.forWorkspace(workspace_id), organization);
+  return companyViewOf(identity, organization, person_id);
 }
 
 export function updateCompany(
@@ -21,7 +45,7 @@ export function updateCompany(
 ): { before: Organization; view: OrganizationView } {
   const before = requireAdministrator(identity, actor, org_id);
   const after = identity.updateOrganization(org_id, { legal_name, domain, discoverable });
-  return { before, view: viewOf(identity, after, actor.person_id) };
+  return { before, view: companyViewOf(identity, after, actor.person_id) };
 }
 
 /** Everybody who was ever added. */
@@ -40,8 +64,12 @@ export function migrate(
   input: { workspace_id: string } & CompanyDetails,
 ): Organization {
   const { organization, created } = identity.migrateWorkspace(input);
-  if (!created) return organization;
-  brands.forWorkspace(input.workspace_id).events.append({
+  if (created) logCreated(brands.forWorkspace(input.workspace_id), organization, { migrated: true });
+  return organization;
+}
+
+function logCreated({ events }: Brand, organization: Organization, origin?: { migrated: true }): void {
+  events.append({
     type: "organization.created",
     actor: { kind: "person", id: organization.owner_id },
     payload: {
@@ -49,13 +77,12 @@ export function migrate(
       company_key: companyKey(organization),
       has_domain: organization.domain !== undefined,
       discoverable: organization.discoverable,
-      migrated: true,
+      ...origin,
     },
   });
-  return organization;
 }
 
-function viewOf(identity: IdentityService, organization: Organization, viewer: string): OrganizationView {
+export function companyViewOf(identity: IdentityService, organization: Organization, viewer: string): OrganizationView {
   const { id, legal_name, domain, discoverable, owner_id, cloud_org_id, members, created_at } = organization;
   const { mode_changed_at, mode_changed_by, mode_seen_by } = organization;
   const mode = modeOf(identity, organization);

@@ -1,19 +1,43 @@
-import { organizationRoutes, roleRoutes, type Route } from "@plenvaro/api";
+import {
+  organizationRoutes,
+  orgAssignmentRoutes,
+  orgPositionRoutes,
+  orgRangeRoutes,
+  roleRoutes,
+  type Route,
+} from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
+import { createCharts, type Charts } from "./chart/charts.ts";
+import { ORG_FILE, ORG_MIGRATIONS } from "./org-store.ts";
+import type { Org } from "./org.ts";
 import { createOrganizations, type Organizations } from "./organizations.ts";
+import { tieToOwnersCompany } from "./pick-company.ts";
 import { createRolesPort } from "./roles-port.ts";
 
-/** Companies, their brands and the roles in them. Their records are the identity service's and the role store's. */
-export const organizations: Feature<undefined, Organizations> = defineFeature({
+/**
+ * Companies and their brands, and in each brand the positions, who holds them and over which ranges.
+ * `server.shared(organizations).chartOf(workspace_id)` reads without an install; `brand.use(organizations)` also writes.
+ */
+export const organizations: Feature<Org, Organizations & Charts> = defineFeature({
   name: "organizations",
+  files: { [ORG_FILE]: { of: "shared", migrations: ORG_MIGRATIONS } },
   start(server) {
     const companies = createOrganizations(server);
+    tieToOwnersCompany(server.identity, server.startup.workspace_id);
     companies.migrate({ workspace_id: server.startup.workspace_id });
     companies.settleModes();
-    return companies;
+    return { ...companies, ...createCharts(server) };
   },
-  routes: (_moduleOf, server): Route[] => [
+  async install(brand): Promise<Org> {
+    const { createOrg } = await import("./org.ts");
+    return createOrg(brand, brand.server.shared(organizations));
+  },
+  routes: (orgOf, server): Route[] => [
     ...organizationRoutes(server.shared(organizations)),
-    ...roleRoutes(createRolesPort(server.roles)),
+    ...roleRoutes(createRolesPort(server.roles, server.shared(organizations).roleCopies)),
+    ...orgPositionRoutes(orgOf),
+    ...orgAssignmentRoutes(orgOf),
+    ...orgRangeRoutes(orgOf),
   ],
+  listeners: { "approval.decided": (org, event) => org.countDecision(event) },
 });

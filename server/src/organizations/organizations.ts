@@ -1,7 +1,7 @@
 import type { CompanyDetails, Organization, OrganizationsPort } from "@plenvaro/api";
 import type { Server } from "../assembly/server.ts";
-import { addBrand, brandRows, switchBrand } from "./brands.ts";
-import { listCompanies, memberRows, migrate, updateCompany } from "./companies.ts";
+import { addBrand, brandRows, switchBrand, type BrandReaders } from "./brands.ts";
+import { createCompany, listCompanies, memberRows, migrate, updateCompany } from "./companies.ts";
 import { companyKey } from "./company-key.ts";
 import { modeOfBrand, settleModes, type OrganizationMode, type SettledMode } from "./modes.ts";
 
@@ -14,6 +14,7 @@ export interface Organizations extends OrganizationsPort {
   modeOfSync(workspace_id: string): OrganizationMode;
   /** For whatever announces the company to others. */
   onCompanyChanged(listener: (change: CompanyChange) => void): void;
+  readonly brandReaders: BrandReaders;
 }
 
 export interface CompanyChange {
@@ -24,11 +25,14 @@ export interface CompanyChange {
   key_changed: boolean;
 }
 
-export function createOrganizations(server: Pick<Server, "identity" | "roles" | "brands" | "clock">): Organizations {
+export function createOrganizations(server: Server): Organizations {
   const { identity } = server;
   const listeners: ((change: CompanyChange) => void)[] = [];
+  const brandReaders: BrandReaders = {};
   return {
+    brandReaders,
     list: (actor) => listCompanies(identity, actor),
+    create: (actor, details) => createCompany(server, actor, details),
     update(actor, org_id, details) {
       const { before, view } = updateCompany(identity, actor, org_id, details);
       const key_changed = companyKey(before) !== companyKey(view);
@@ -37,8 +41,8 @@ export function createOrganizations(server: Pick<Server, "identity" | "roles" | 
       return view;
     },
     members: (actor, org_id) => memberRows(identity, actor, org_id),
-    brands: (actor, org_id) => brandRows(server, actor, org_id),
-    addBrand: (actor, org_id, { name }) => addBrand(server, actor, org_id, name),
+    brands: (actor, org_id) => brandRows({ server, readers: brandReaders }, actor, org_id),
+    addBrand: (actor, org_id, { name }) => addBrand({ server, readers: brandReaders }, actor, org_id, name),
     switchBrand: (actor, org_id, workspace_id) => switchBrand(identity, actor, org_id, workspace_id),
     migrate: (input) => migrate(server, input),
     settleModes: () => settleModes(server),

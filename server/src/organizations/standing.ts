@@ -16,6 +16,20 @@ export function organizationOfBrand(identity: IdentityService, workspace_id: str
   return org_id === undefined ? undefined : identity.getOrganization(org_id);
 }
 
+/** Its active members, and those of its brands. */
+export function peopleOf(identity: IdentityService, { id, members }: Organization): string[] {
+  const inBrands = identity.brandsOf(id).flatMap((brand) => identity.members(brand.id));
+  const active = [...members, ...inBrands].filter(({ left_at }) => left_at === undefined);
+  return [...new Set(active.map(({ person_id }) => person_id))];
+}
+
+/** The company, for one of its people. */
+export function requireInside(identity: IdentityService, actor: Actor, org_id: string): Organization {
+  const organization = identity.getOrganization(org_id);
+  if (organization && peopleOf(identity, organization).includes(actor.person_id)) return organization;
+  throw new ApiError("not_found", `组织不存在：${org_id}`);
+}
+
 /** The company, for one of its members. */
 export function requireMember(identity: IdentityService, actor: Actor, org_id: string): Organization {
   const organization = identity.getOrganization(org_id);

@@ -11,6 +11,8 @@ import { TestServer, type Life } from "./test-server.ts";
 export interface InProcessOptions {
   /** They come after the server's own. */
   features?: readonly Feature[];
+  /** Of the server's own, for a test that fills their ports itself. */
+  without?: readonly Feature[];
   env?: Environment;
 }
 
@@ -27,14 +29,14 @@ export class InProcessServer extends TestServer<InProcessLife> {
   /** The failures that had no caller, of all its lives. */
   readonly reports: Reported[];
 
-  constructor(scope: Scope, { features = [], env = {} }: InProcessOptions) {
+  constructor(scope: Scope, { features = [], without = [], env = {} }: InProcessOptions) {
     const reports: Reported[] = [];
     super(scope, env, async (lifeEnv, now) => {
       const clock = new FixedClock(now);
       const { server, url, stop } = await startServer({
         env: lifeEnv,
         clock,
-        features: [...FEATURES, ...features],
+        features: [...FEATURES.filter((feature) => !without.includes(feature)), ...features],
         report: (what, error) => reports.push({ what, error }),
         log: () => undefined,
       });

@@ -1,5 +1,6 @@
 export { type Answer, type Caller, Client, cookieOf, dataOf, Person } from "./client.ts";
 export type { EventOptions, PersonOptions } from "./controls.ts";
+export { givePosition } from "./give-position.ts";
 export { type ChildServer, type InChildOptions, startChildServer } from "./in-child.ts";
 export { type InProcessOptions, type InProcessServer, type Reported, startTestServer } from "./in-process.ts";
 export { addModelSource, type ModelSourceOptions } from "./model-source.ts";

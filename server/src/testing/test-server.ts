@@ -36,7 +36,7 @@ export class TestServer<Current extends Life = Life> {
       scratchDirectory(scope, () => this.current?.discard()),
       "data",
     );
-    this.env = { PLENVARO_PORT: "0", PLENVARO_DATA_DIR: this.dataDir, ...env };
+    this.env = { PLENVARO_PORT: "0", PLENVARO_DATA_DIR: this.dataDir, PLENVARO_LAN_DISCOVERY: "off", ...env };
     this.startLife = startLife;
   }
 

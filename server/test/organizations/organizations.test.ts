@@ -131,12 +131,12 @@ test("a brand's row counts the viewer's own waiting and failed cards", async (t)
     dataOf(client.post<ApprovalItem>("/v1/sample/drafts", { text: "Hello", ...draft }));
   await propose(server.owner, { to: [ann.person_id] });
   await propose(second, {});
-  const { id, deliveries } = await propose(second, { channel: "taken-by-nobody" });
+  const { id } = await propose(second, { channel: "taken-by-nobody" });
   const { cards } = server.inside.brands.forWorkspace(second.workspace_id);
   await cards.decide(id, second.person_id, {
     action: "approve",
     via: "workstation",
-    decision_token: deliveries[0]?.decision_token ?? "",
+    decision_token: cards.require(id).deliveries[0]?.decision_token ?? "",
   });
   await server.advance(130_000);
 

@@ -17,7 +17,7 @@ import { changeIdOf } from "./payload.ts";
 import { isBlocked, runPrecheck } from "./precheck.ts";
 import { normalizeCreateInput, payloadOfCard, type Proposal } from "./proposal.ts";
 import { updateRevision } from "./revising.ts";
-import { recipientsFor, route } from "./routing.ts";
+import { route, routingFor } from "./routing.ts";
 import type { Announce, TxnRuntime } from "../runtime.ts";
 
 /**
@@ -31,7 +31,7 @@ export async function create(
 ): Promise<ApprovalItem> {
   const precheck = runPrecheck(input);
   const outward = await runtime.opts.outward?.check(input);
-  const routing = { ...input.routing, recipients: await recipientsFor(runtime, input) };
+  const routing = await routingFor(runtime, input);
   const item = await runtime.commit((announce) => {
     const proposalOf = (proposed: ApprovalInput): Proposal => ({
       input: normalizeCreateInput({ ...proposed, routing }),

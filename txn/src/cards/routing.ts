@@ -1,11 +1,16 @@
 import { randomUUID } from "node:crypto";
-import type { ApprovalInput, ApprovalItem, Delivery, Recipient } from "@plenvaro/contracts";
+import type { ApprovalInput, ApprovalItem, Delivery, Recipient, Routing } from "@plenvaro/contracts";
 import { aboutCard, TXN_ACTOR } from "../announcing.ts";
 import type { Announce, TxnRuntime } from "../runtime.ts";
 import { TxnError } from "../txn-error.ts";
 
+export async function routingFor(runtime: TxnRuntime, input: ApprovalInput): Promise<Routing> {
+  const routing = (await runtime.opts.directory?.routingOf?.(input)) ?? input.routing;
+  return { ...routing, recipients: await recipientsFor(runtime, { ...input, routing }) };
+}
+
 /** Who is to decide a proposal: whom it names, or whom its rule leads to. */
-export async function recipientsFor(runtime: TxnRuntime, input: ApprovalInput): Promise<Recipient[]> {
+async function recipientsFor(runtime: TxnRuntime, input: ApprovalInput): Promise<Recipient[]> {
   const { recipients, rule, explicit } = input.routing;
   if (recipients.length > 0) return recipients;
   if (explicit !== undefined) return [{ person: explicit, via: "explicit" }];

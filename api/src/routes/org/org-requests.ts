@@ -1,0 +1,61 @@
+import type { Actor } from "@plenvaro/contracts";
+import { z } from "zod";
+import { ok } from "../../gateway/envelopes.ts";
+import { holdsOwnerRole, requireBrandOwner } from "../../gateway/guards.ts";
+import { param, resolveActor } from "../../gateway/request-context.ts";
+import { route, type Route, type RouteContext, type RouteDeclaration } from "../../gateway/route.ts";
+
+export const idText = z.string().trim().min(1).max(300);
+export const nameText = z.string().trim().min(1).max(200);
+export const rangeBody = z.object({ kind: z.string().regex(/^[a-z][a-z_]{0,39}$/), id: idText });
+export const rangesBody = z.array(rangeBody).max(500);
+
+interface OrgRequest<Port> {
+  port: Port;
+  actor: Actor;
+  context: RouteContext;
+  /** The path's parameter of that name. */
+  path: (name: string) => string;
+  isOwner: () => boolean;
+}
+
+type OrgDeclaration = Omit<RouteDeclaration, "tag" | "auth" | "params"> & {
+  query?: Record<string, string>;
+  status?: 201;
+};
+
+type OrgRoute<Port> = (declaration: OrgDeclaration, answer: (request: OrgRequest<Port>) => unknown) => Route;
+
+/** The two kinds of route on a brand's organisation: for any member, and for a person who owns the brand. */
+export function orgRouteKinds<Port>(
+  portOf: (actor: Actor) => Promise<Port>,
+  tag = "org",
+): Record<"forMembers" | "forOwners", OrgRoute<Port>> {
+  const forMembers: OrgRoute<Port> = ({ query = {}, status, ...declaration }, answer) =>
+    route(
+      { ...declaration, tag, auth: "bearer", params: parametersOf(declaration.path, query) },
+      async (context, deps) => {
+        const actor = resolveActor(context, deps);
+        const path = (name: string) => param(context, name);
+        const isOwner = () => holdsOwnerRole(deps, actor);
+        const result = await answer({ port: await portOf(actor), actor, context, path, isOwner });
+        return ok(context, result ?? {}, status);
+      },
+    );
+  const forOwners: OrgRoute<Port> = (declaration, answer) => {
+    const open = forMembers(declaration, answer);
+    return route(open.declaration, (context, deps) => {
+      requireBrandOwner(context, deps);
+      return open.handler(context, deps);
+    });
+  };
+  return { forMembers, forOwners };
+}
+
+function parametersOf(path: string, query: Record<string, string>): RouteDeclaration["params"] {
+  const inPath = path.split("/").flatMap((segment) => (segment.startsWith(":") ? segment.slice(1) : []));
+  return [
+    ...inPath.map((name) => ({ name, in: "path" as const, required: true, description: `路径里的 ${name}` })),
+    ...Object.entries(query).map(([name, description]) => ({ name, in: "query" as const, description })),
+  ];
+}

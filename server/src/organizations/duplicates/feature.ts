@@ -1,0 +1,18 @@
+import { duplicatePairRoutes } from "@plenvaro/api";
+import { DAY_MS } from "@plenvaro/txn";
+import { defineFeature, type Feature } from "../../assembly/feature.ts";
+import type { Duplicates } from "./duplicates.ts";
+import { PAIRS_FILE, PAIRS_MIGRATIONS } from "./pair-store.ts";
+
+/** Once a day it looks for range groups, product lines and shops that a brand has twice, and asks about each pair. */
+export const duplicates: Feature<Duplicates> = defineFeature({
+  name: "org-duplicates",
+  files: { [PAIRS_FILE]: { of: "brand", migrations: PAIRS_MIGRATIONS } },
+  async install(brand) {
+    const { createDuplicates } = await import("./duplicates.ts");
+    return createDuplicates(brand);
+  },
+  routes: (duplicatesOf) => duplicatePairRoutes(duplicatesOf),
+  jobs: { "duplicate pairs": { everyMs: DAY_MS, run: (module) => module.sweep() } },
+  listeners: { "approval.decided": (module, event) => module.onDecided(event) },
+});

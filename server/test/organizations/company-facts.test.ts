@@ -1,0 +1,105 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { GrossMarginEntry } from "@plenvaro/api";
+import { defineFeature } from "../../src/assembly/feature.ts";
+import { profile } from "../../src/onboarding/profile/feature.ts";
+import {
+  entryOf,
+  type GrossMarginCard,
+  type StoredFactCard,
+} from "../../src/organizations/company/facts/gross-margin-card.ts";
+import { company } from "../../src/organizations/company/feature.ts";
+import { dataOf, type Person } from "../../src/testing/index.ts";
+import { startPeers } from "./company-kit.ts";
+import { refusalOf } from "./org-kit.ts";
+
+const MARGINS = "/v1/org/gross-margins";
+
+test("an owner saves company facts one at a time, and what can't be one is refused", async (t) => {
+  const { server, owner, ada } = await startPeers(t);
+  const secondOwner = await server.addPerson({ role_id: "common.owner" });
+  const brandProfile = server.inside.shared(profile).of(owner.workspace_id);
+  const save = (field: string, value: string, by: Person = owner) =>
+    by.put(`/v1/org/company-facts/${field}`, { value });
+  assert.deepEqual(await refusalOf(save("website", "lamp.example")), [
+    "invalid_input",
+    "公司档案还没建好，先走完开工向导。",
+  ]);
+  brandProfile.saveForm({});
+
+  const facts = {
+    legal_name: "Lamp GmbH",
+    postal_address: "Lichtweg 12, Ulm",
+    support_phone: "+49 731 123456",
+    support_email: "help@lamp.example",
+    website: "https://lamp.example",
+  };
+  for (const [field, value] of Object.entries(facts)) await dataOf(save(field, ` ${value}\n`));
+  const refused = [
+    [save("constructor", "x"), "invalid_input"],
+    [save("legal_name", " "), "invalid_input"],
+    [save("postal_address", "Ulm"), "invalid_input"],
+    [save("support_phone", "ask us"), "invalid_input"],
+    [save("support_email", "help at lamp"), "invalid_input"],
+    [save("website", "javascript://lamp.example"), "invalid_input"],
+    [save("support_phone", "123456", ada), "forbidden"],
+    [save("legal_name", "Mine Ltd", secondOwner), "forbidden"],
+  ] as const;
+  for (const [index, [request, code]] of refused.entries())
+    assert.equal((await refusalOf(request))[0], code, `${index}`);
+  assert.partialDeepStrictEqual(brandProfile.companyFacts(), facts);
+  assert.equal((await owner.get(MARGINS)).status, 404, "there is no store for gross margins");
+});
+
+test("a gross margin is a verified fact card, which the next one for the same thing retires", async (t) => {
+  const stored: (GrossMarginCard & StoredFactCard)[] = [];
+  const knowledge = defineFeature({
+    name: "test-knowledge",
+    start(server): undefined {
+      server.shared(company).factCards = async () => ({
+        bySubjectType: async () => stored,
+        async add(card) {
+          const added = { ...card, id: `fact_${stored.length}`, status: "active", updated_at: server.clock.now() };
+          stored.push(added);
+          return added;
+        },
+        retire: async (id) => void Object.assign(stored.find((card) => card.id === id) ?? {}, { status: "retired" }),
+      });
+    },
+  });
+  const { owner, ada } = await startPeers(t, [knowledge]);
+  const listed = async () =>
+    (await dataOf(owner.get<GrossMarginEntry[]>(MARGINS))).map(({ scope, key, margin_pct }) => [
+      scope,
+      key,
+      margin_pct,
+    ]);
+
+  await dataOf(owner.put(MARGINS, { scope: "brand", key: "ignored", margin_pct: 40 }));
+  await dataOf(owner.put(MARGINS, { scope: "sku", key: " l-1 ", margin_pct: 20 }));
+  await dataOf(owner.put(MARGINS, { scope: "category", key: "灯具", margin_pct: 35.5 }));
+  await dataOf(owner.put(MARGINS, { scope: "sku", key: "L-1", margin_pct: 25 }));
+  await dataOf(owner.delete(`${MARGINS}/fact_2`));
+  assert.deepEqual(await listed(), [
+    ["brand", undefined, 40],
+    ["sku", "L-1", 25],
+  ]);
+  assert.deepEqual(
+    stored.slice(0, 3).map(({ statement }) => statement.replace("（负责人在公司页填写）", "")),
+    ["整个品牌的毛利率是 40%", "SKU l-1的毛利率是 20%", "品类「灯具」的毛利率是 35.5%"],
+  );
+  assert.equal((await ada.put(MARGINS, { scope: "brand", margin_pct: 1 })).status, 403);
+  assert.equal((await owner.put(MARGINS, { scope: "brand", margin_pct: 0 })).status, 400);
+  assert.equal((await owner.delete(`${MARGINS}/fact_2`)).status, 404);
+
+  const [card] = stored;
+  assert.ok(card);
+  const edits = [
+    { scope: "sku", key: "", margin_pct: 10 },
+    { scope: "shop", key: "a", margin_pct: 10 },
+    { scope: "brand", margin_pct: "10" },
+    { scope: "brand", margin_pct: 140 },
+  ];
+  for (const structured of edits) assert.equal(entryOf({ ...card, structured }), undefined);
+  assert.equal(entryOf({ ...card, subject: { type: "price" } }), undefined);
+});
