@@ -56,6 +56,7 @@ export {
   organizationRoutes,
   type OrganizationsPort,
   type OrganizationView,
+  type NewCompany,
 } from "./routes/organizations.ts";
 export { roleRoutes, type RolesPort, type RoleView } from "./routes/roles.ts";
 export type { ApprovalsPort, CardView, PastCardsQuery, QueueQuery } from "./routes/cards/approvals-port.ts";
@@ -137,3 +138,131 @@ export {
 export { autoMemoryRoutes } from "./routes/memory/auto-memory.ts";
 export type { LayerName, LayerView, MemoryPort } from "./routes/memory/memory-port.ts";
 export { memoryRoutes } from "./routes/memory/memory.ts";
+export type { OrgDuplicateHit } from "./routes/org/guard-org-similar.ts";
+export type { EnglishFormInput, PlanInput, ProfileInput, SuggestInput } from "./routes/onboarding/onboarding-inputs.ts";
+export { onboardingRoutes } from "./routes/onboarding/onboarding.ts";
+export { type AssignInput, orgAssignmentRoutes } from "./routes/org/org-assignments.ts";
+export { orgPositionRoutes } from "./routes/org/org-positions.ts";
+export { orgRangeRoutes } from "./routes/org/org-ranges.ts";
+export type {
+  AssignmentView,
+  AutomationView,
+  HolderView,
+  PositionView,
+  ProductLineView,
+  RangeGroupView,
+  RangeOption,
+  RoleDetailView,
+} from "./routes/org/org-views.ts";
+export type { DuplicateAck, NewProductLine, NewRangeGroup, OrgDuplicateQuery } from "./routes/org/range-inputs.ts";
+export { type ArchiveFilter, type ArchiveItem, type ArchivePort, archiveRoutes } from "./routes/work/archive.ts";
+export { calendarRoutes } from "./routes/work/calendar.ts";
+export {
+  type ColleagueRow,
+  type HandoffLists,
+  handoffRoutes,
+  type HandoffsPort,
+  type UsageRow,
+  type WorkExport,
+} from "./routes/work/handoffs.ts";
+export { matterChangeRoutes, type MatterChangesPort } from "./routes/work/matter-changes.ts";
+export type { CalendarLayer, HomeView, NewGoal, PlanningPort } from "./routes/work/planning-port.ts";
+export { planningRoutes } from "./routes/work/planning.ts";
+export {
+  workPreferenceRoutes,
+  type WorkPreferencesPort,
+  type WorkSettings,
+  WorkSettingsPatch,
+} from "./routes/work/preferences.ts";
+export { todoRoutes, type TodosPort } from "./routes/work/todos.ts";
+export { expiryAfter, hasExpired, hashOfToken, isSameSecret, newId } from "./identity/secrets.ts";
+export {
+  type AcceptedView,
+  type InvitationRequest,
+  invitationRoutes,
+  type InvitationsPort,
+  type InvitationView,
+  redeemInvitationRoute,
+} from "./routes/people/invitations.ts";
+export { type JoinLeft, joinRoutes, type JoinsPort, type JoinView } from "./routes/people/joins.ts";
+export {
+  type Departure,
+  memberRoutes,
+  type MembersPort,
+  type MemberView,
+  type PersonalConnection,
+} from "./routes/people/members.ts";
+export { membershipRoutes, peerRoutes } from "./routes/people/memberships.ts";
+export {
+  type Application,
+  type ClaimAnswer,
+  claimAnswer,
+  type InviteCodeView,
+  type LocalPeer,
+  type MembershipRequestBody,
+  type MembershipRequestView,
+  type MembershipsPort,
+  type PeerDoor,
+  type RequestStatus,
+} from "./routes/people/memberships-port.ts";
+export {
+  archivedSkillRoutes,
+  type ArchivedSkillRow,
+  type OffboardingPort,
+  offboardingRoutes,
+  type OffboardReport,
+  type OffboardRequest,
+  type OffboardStep,
+} from "./routes/people/offboarding.ts";
+export {
+  type PolicyChange,
+  policyChange,
+  type PolicyPort,
+  type PolicyProposalView,
+  policyRoutes,
+  type PolicyView,
+} from "./routes/people/policy.ts";
+export { personaRoutes, type PersonasPort } from "./routes/positions/personas.ts";
+export type {
+  BoardRow,
+  HeldDuty,
+  HeldPosition,
+  MatterPhase,
+  MovedMatter,
+  OpenedMatter,
+  PositionSummary,
+  ScopeSummary,
+} from "./routes/positions/position-views.ts";
+export {
+  type MatterMove,
+  type PositionOpening,
+  positionRoutes,
+  type PositionsPort,
+} from "./routes/positions/positions.ts";
+export { companyFactRoutes, type CompanyFactsPort, type FactSaved } from "./routes/company/company-facts.ts";
+export {
+  type CompanyInvitation,
+  type CompanyMembersPort,
+  companyMemberRoutes,
+} from "./routes/company/company-members.ts";
+export { type CompanyModePort, companyModeRoutes, type CompanyModeSetup } from "./routes/company/company-mode.ts";
+export {
+  type DuplicateDecision,
+  duplicatePairRoutes,
+  type DuplicatePairsPort,
+} from "./routes/company/duplicate-pairs.ts";
+export {
+  type GrossMargin,
+  type GrossMarginEntry,
+  grossMarginRoutes,
+  type GrossMarginsPort,
+  isMarginPct,
+} from "./routes/company/gross-margins.ts";
+export { peerOfferRoutes, type PeerOffersPort, type PeerOfferView } from "./routes/company/peer-offers.ts";
+export {
+  type AskedView,
+  meetingBriefRoutes,
+  type PersonRow,
+  type SecretaryPort,
+  secretaryRoutes,
+} from "./routes/secretary.ts";

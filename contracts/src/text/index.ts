@@ -29,7 +29,8 @@ export {
 export { type DraftGrounding, draftGroundingOf } from "./knowledge/draft-grounding.ts";
 export { hasCommitment } from "./knowledge/has-commitment.ts";
 export { type KnowledgeBatchReading, knowledgeBatchUnread, plainLinkKey } from "./knowledge/unread-sources.ts";
-export { normalizedTextOf } from "./lenient.ts";
+export { sanitizeLabel } from "./label.ts";
+export { normalizedTextOf, numberOf, recordOf } from "./lenient.ts";
 export { AMOUNT, isBesideCurrency } from "./money-words.ts";
 export {
   checkOutwardText,

@@ -1,7 +1,10 @@
 import { ApiError, type LayerName } from "@plenvaro/api";
+import type { Actor } from "@plenvaro/contracts";
 import { canReadMemory, type MemoryLayer, type MemoryPosition, type MemoryTier } from "@plenvaro/knowledge";
 import { OWNER_ROLE_ID } from "@plenvaro/roles";
 import type { Brand } from "../assembly/brand.ts";
+import type { OrgChart } from "../organizations/chart/org-chart.ts";
+import { positionOf } from "../positions/position-of.ts";
 
 /** Who may read and write which layer of one brand. */
 export interface MemoryAccess {
@@ -10,16 +13,25 @@ export interface MemoryAccess {
   /** One writes only where one may read, and into the layers that everybody's runs see only as an owner. */
   writable(person_id: string, name: LayerName): MemoryLayer;
   isOwner(person_id: string): boolean;
-  position(id: string): MemoryPosition | undefined;
-  /** The position that has this role among its duties. */
-  positionOf(role_id: string): MemoryPosition | undefined;
+  position(id: string): Pick<MemoryPosition, "name"> | undefined;
+  /** The id of the position in which a run under this assignment acts. */
+  positionOf(actor: Required<Actor>): string | undefined;
 }
 
 const SHARED_TIERS: ReadonlySet<MemoryTier> = new Set(["package", "company", "department"]);
 
+/** Each position with the duties that this person has in it. Being a member opens no position's layer. */
+function positionsOf(chart: OrgChart, person_id: string): MemoryPosition[] {
+  return chart.positions().map((position) => ({
+    id: position.id,
+    name: position.name.zh,
+    duties: chart.assignmentsIn(position, person_id).map(({ role_id }) => role_id),
+  }));
+}
+
 export function createMemoryAccess(
   { id: workspace_id, server }: Pick<Brand, "id" | "server">,
-  positions: () => readonly MemoryPosition[],
+  chart: OrgChart,
 ): MemoryAccess {
   const heldRoles = (person_id: string): string[] =>
     server.roles.assignments.listByPerson(person_id, { workspace_id }).map(({ role_id }) => role_id);
@@ -27,7 +39,7 @@ export function createMemoryAccess(
 
   function readable(person_id: string, { tier, scope_id }: LayerName): MemoryLayer {
     const held_roles = heldRoles(person_id);
-    const verdict = canReadMemory({ tier, scope_id, person_id, held_roles, positions: positions() });
+    const verdict = canReadMemory({ tier, scope_id, person_id, held_roles, positions: positionsOf(chart, person_id) });
     if (!verdict.ok) throw new ApiError("forbidden", verdict.reason);
     // Without an owner a search covers the whole tier, which here would be everybody's memories.
     if (tier === "personal") return { workspace_id, tier, scope_id: person_id };
@@ -47,7 +59,10 @@ export function createMemoryAccess(
       return layer;
     },
 
-    position: (id) => positions().find((position) => position.id === id),
-    positionOf: (role_id) => positions().find(({ duties }) => duties.includes(role_id)),
+    position(id) {
+      const position = chart.positionFor(id);
+      return position && { name: position.name.zh };
+    },
+    positionOf: ({ role_id, assignment_id }) => positionOf(chart, role_id, assignment_id).position_id,
   };
 }

@@ -1,16 +1,21 @@
 import { autoMemoryRoutes, memoryRoutes, type Route } from "@plenvaro/api";
 import { KNOWLEDGE_MIGRATIONS } from "@plenvaro/knowledge/migrations";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
+import { organizations } from "../organizations/feature.ts";
 import { AUTO_MEMORY_FILE, KNOWLEDGE_FILE, MEMORY_LAYERS_FILE } from "./files.ts";
 import type { Memory } from "./memory.ts";
 
 /** What a brand's agents, and each person's assistant, were taught and keep from one run to the next. */
-export const memory: Feature<Memory> = defineFeature({
+export const memory: Feature<Memory, undefined> = defineFeature({
   name: "memory",
   files: {
     [KNOWLEDGE_FILE]: { of: "shared", migrations: KNOWLEDGE_MIGRATIONS },
     [MEMORY_LAYERS_FILE]: { of: "shared" },
     [AUTO_MEMORY_FILE]: { of: "shared" },
+  },
+  start(server): undefined {
+    server.shared(organizations).reshape.copyTemplateMemory = async (workspace_id, move) =>
+      (await server.brands.forWorkspace(workspace_id).use(memory)).copyTemplateMemory(move);
   },
   async install(brand) {
     const { createMemory } = await import("./memory.ts");

@@ -11,6 +11,7 @@ import {
   MemoryTable,
 } from "@plenvaro/knowledge";
 import type { Brand } from "../assembly/brand.ts";
+import { organizations } from "../organizations/feature.ts";
 import { createMemoryAccess } from "./access.ts";
 import { AUTO_MEMORY_FILE, KNOWLEDGE_FILE, MEMORY_LAYERS_FILE } from "./files.ts";
 import { createMemoryLedger } from "./ledger.ts";
@@ -27,6 +28,8 @@ export interface Memory {
   runs: RunMemory;
   /** For the assistant. */
   personal: PersonalMemory;
+  /** Gives a fork the memory of the packaged position that it came from. */
+  copyTemplateMemory(move: { from: string; to: string }): number;
 }
 
 const DEFAULT_SKILL = "memory";
@@ -45,13 +48,14 @@ export function createMemory(brand: Brand): Memory {
     clock,
   });
   const auto = createAutoMemory({ entries, book, settings, clock });
-  // Assignments don't form positions yet, so nobody reaches a position's layer.
-  const access = createMemoryAccess(brand, () => []);
+  const access = createMemoryAccess(brand, server.shared(organizations).chartOf(brand.id));
 
   return {
     desk: createMemoryDesk({ workspace_id: brand.id, entries, book, access }),
     settings,
     runs: createRunMemory({ brand, table, entries, auto, access, settings }),
     personal: createPersonalMemory({ brand, entries, auto, settings }),
+    copyTemplateMemory: ({ from, to: into }) =>
+      entries.copyPosition({ workspace_id: brand.id, from, into, from_name: access.position(into)?.name ?? from }),
   };
 }

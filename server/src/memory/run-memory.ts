@@ -1,3 +1,4 @@
+import type { Actor } from "@plenvaro/contracts";
 import type { PromptSection, RunTurn } from "@plenvaro/contracts/runs";
 import {
   type AutoMemory,
@@ -39,17 +40,17 @@ const SECTION_ORDER = 60;
 export function createRunMemory({ brand, table, entries, auto, access, settings }: RunMemoryDeps): RunMemory {
   const workspace_id = brand.id;
 
-  function layersOf(role_id: string): { role: MemoryLayer; position?: MemoryLayer; company: MemoryLayer } {
-    const position = access.positionOf(role_id);
+  function layersOf(actor: Required<Actor>): { role: MemoryLayer; position?: MemoryLayer; company: MemoryLayer } {
+    const position = access.positionOf(actor);
     return {
-      role: { workspace_id, tier: "role", scope_id: role_id },
-      ...(position && { position: { workspace_id, tier: "position", scope_id: position.id } }),
+      role: { workspace_id, tier: "role", scope_id: actor.role_id },
+      ...(position && { position: { workspace_id, tier: "position", scope_id: position } }),
       company: { workspace_id, tier: "company", scope_id: workspace_id },
     };
   }
 
-  function candidatesOf(role_id: string): MemoryCandidate[] {
-    const layers = layersOf(role_id);
+  function candidatesOf(actor: Required<Actor>): MemoryCandidate[] {
+    const layers = layersOf(actor);
     return (["role", "position", "company"] as const).flatMap((layer) =>
       (layers[layer] ? entries.inForce(layers[layer]) : []).map((entry) => ({ entry, layer, pinned: entry.pinned })),
     );
@@ -58,7 +59,7 @@ export function createRunMemory({ brand, table, entries, auto, access, settings 
   return {
     sectionsFor({ actor, brief, turns }) {
       const now = brand.clock.now();
-      const picks = pickForRun(candidatesOf(actor.role_id), {
+      const picks = pickForRun(candidatesOf(actor), {
         taskText: brief,
         now,
         scorer: (tokens) => table.scoreTokens(workspace_id, tokens),
@@ -84,7 +85,7 @@ export function createRunMemory({ brand, table, entries, auto, access, settings 
       if (own.length === 0) return;
       // A mail can say "记住：…" too, and talk the model into a tag: tags count only where nobody else has spoken.
       const answers = own.length === turns.length ? result.outputs.filter((output) => output.kind === "answer") : [];
-      const { role, position, company } = layersOf(actor.role_id);
+      const { role, position, company } = layersOf(actor);
       const outcome = await auto.afterRun({
         actor,
         brief: own.map(({ text }) => text).join("\n"),

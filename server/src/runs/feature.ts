@@ -1,6 +1,7 @@
 import { runLimitRoutes, runRoutes, type Route } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import type { Server } from "../assembly/server.ts";
+import { models } from "../models/feature.ts";
 import { work } from "../work/feature.ts";
 import type { Runs } from "./create-runtime.ts";
 import { createRunLimitsSettings, RUN_LIMITS_FILE, type RunLimitsSettings } from "./limits/time-limits.ts";
@@ -11,6 +12,7 @@ export const runs: Feature<Runs, RunLimitsSettings> = defineFeature({
   files: { [RUN_LIMITS_FILE]: { of: "shared" } },
   start(server): RunLimitsSettings {
     server.shared(work).runManagerOf = (brand) => brand.use(runs);
+    server.shared(work).isUsableModel = async (brand, model) => (await brand.use(models)).refOf(model) !== undefined;
     return createRunLimitsSettings(server);
   },
   async install(brand): Promise<Runs> {

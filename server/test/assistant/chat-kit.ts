@@ -4,6 +4,7 @@ import type { ChatMessageView, ChatSessionView, TurnFrame } from "@plenvaro/api"
 import type { ModelCall } from "@quorvane-ai/kiv-llm-client/testing";
 import type { AssistantExtension } from "../../src/assistant/ports.ts";
 import { defineFeature } from "../../src/index.ts";
+import { positions } from "../../src/positions/feature.ts";
 import {
   addModelSource,
   dataOf,
@@ -96,7 +97,11 @@ interface Setting extends ModelSourceOptions {
 
 /** A server whose owner has a model source and a new chat. */
 export async function startChat(t: TestContext, { ports, env, ...script }: Setting = {}) {
-  const server = await startTestServer(t, { env, features: [defineFeature({ name: "ports", assistant: ports })] });
+  const server = await startTestServer(t, {
+    env,
+    without: ports?.positions && [positions],
+    features: [defineFeature({ name: "ports", assistant: ports })],
+  });
   const model = await addModelSource(t, server.owner, script);
   return { server, model, chat: await Chat.open(server.owner) };
 }

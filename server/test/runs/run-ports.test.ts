@@ -26,7 +26,6 @@ test("a feature fills the ports of runs", async (t) => {
   const filler = defineFeature({
     name: "filler",
     runs: {
-      persona: () => [section("I am Mia")],
       sections: () => [section("Never swear")],
       context: () => [{ id: "note", kind: "note", content: "Closed on Sundays" }],
       shownText: (_module, text) => text.replace("<tag/>", ""),
@@ -56,17 +55,17 @@ test("a feature fills the ports of runs", async (t) => {
   const search = { name: "web_search", arguments: { query: "oak" } };
   const answers = [{ toolCalls: [read(" care "), read("empty"), search, read("other"), read(7)] }];
   const { server, model } = await startWithModel(t, [...answers, { text: "好了。<tag/>" }], [filler]);
+  await server.owner.patch("/v1/onboarding/profile", { vertical: "digital" });
   const clerk = await holderOf(server, ROLE);
   const { id, run_id } = await openMatter(clerk, "再试一次");
 
   assert.equal((await settled(clerk, id)).at(-1)?.text, "好了。");
   const prompt = promptOf(await model.received(2));
   for (const expected of [
-    "I am Mia",
     "Never swear",
     "Closed on Sundays",
-    "Asia/Tokyo",
-    "Chat about lamps",
+    "Asia/Shanghai",
+    "Chat about digital",
     "post 2 wall",
     "- care (company/on_demand)",
     "Be kind",

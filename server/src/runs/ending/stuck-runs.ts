@@ -2,6 +2,7 @@ import type { EventEnvelope, JsonObject } from "@plenvaro/contracts";
 import type { RunError } from "@plenvaro/contracts/runs";
 import type { Matter, MatterEvent } from "@plenvaro/work";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
+import { matterRunStateOf } from "../../work/run-state.ts";
 import type { RunHost } from "../create-runtime.ts";
 import { RUNTIME_ACTOR } from "../live/matter-lines.ts";
 import { RUN_ENDS } from "../run-log.ts";
@@ -27,8 +28,7 @@ export function repairStuckRuns(host: Pick<RunHost, "brand" | "work">): void {
 
 function repair({ brand, work }: Pick<RunHost, "brand" | "work">, { id, context }: Matter): void {
   const { timeline } = work.timelinePage(id, { limit: NEWEST_ENTRIES });
-  // A later line can name an earlier run, as the note about a held send does.
-  const run_id = (timeline.findLast(({ kind }) => kind === "run") ?? timeline.findLast((line) => line.run_id))?.run_id;
+  const { run_id } = matterRunStateOf(timeline);
   if (run_id === undefined) return;
   const last = brand.events.read({ run_id, types: ["run.started", ...RUN_ENDS] }).at(-1);
   if (!last) return;

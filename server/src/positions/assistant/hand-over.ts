@@ -1,0 +1,92 @@
+import type { OpenedMatter } from "@plenvaro/api";
+import {
+  loadBundledPositions,
+  mentionedPositions,
+  namedRole,
+  OWNER_POSITION_ID,
+  resolveFanoutDraft,
+  routeProfileOf,
+} from "@plenvaro/roles";
+import type { AssistantTool, AssistantToolCall, WorkMedia } from "../../assistant/ports.ts";
+import { textOf } from "../../cards/payload.ts";
+import { heldPositions, ownDuties, type HeldPosition } from "../held-positions.ts";
+import { openInPosition, type Opening } from "../matters/open.ts";
+import type { PositionsContext } from "../positions-context.ts";
+
+const ASSISTANT = "assistant";
+
+/** Owning the brand is no position to hand work to. */
+export function workablePositions({ chart }: PositionsContext, person_id: string): HeldPosition[] {
+  return heldPositions(chart, person_id).filter(
+    (held) => held.position_id !== OWNER_POSITION_ID && ownDuties(held).length > 0,
+  );
+}
+
+/** Those that the words name: by id or name, or by what else a packaged position is called. */
+export function positionsNamed(context: PositionsContext, held: HeldPosition[], words: string): HeldPosition[] {
+  const exact = held.filter(({ position_id, name }) => [position_id, name.zh, name.en].includes(words.trim()));
+  if (exact.length > 0) return exact;
+  const names = held.map((position) => namesOf(context, position));
+  const ids = mentionedPositions(names, words);
+  return held.filter(({ position_id }) => ids.includes(position_id));
+}
+
+/** A matter takes no files yet, and its timeline says which ones stayed behind. */
+export async function handOver(
+  context: PositionsContext,
+  opening: Opening,
+  { files = [], images = [] }: WorkMedia,
+): Promise<OpenedMatter> {
+  const names = [...files, ...images].map(({ name }) => `「${name}」`);
+  const summary = opening.summary || (names.length > 0 ? "看一下附件" : undefined);
+  const opened = await openInPosition(context, { ...opening, summary, mode: "task", detach: true });
+  if (names.length > 0) {
+    const text = `附件${names.join("、")}留在了助理的对话里，这里的 AI 看不到；要用到的内容请贴进来`;
+    context.work.appendEvent(opened.matter.id, { kind: "status", text, actor: { kind: "system", id: ASSISTANT } });
+  }
+  return opened;
+}
+
+export async function handToPosition(
+  context: PositionsContext,
+  { actor: { person_id }, input, media }: AssistantToolCall,
+): ReturnType<AssistantTool["run"]> {
+  const summary = textOf(input.text)?.trim();
+  if (!summary) return { status: "error", reason: "text 要写上交代什么。" };
+  const held = workablePositions(context, person_id);
+  if (held.length === 0) return { status: "error", reason: "用户还没有岗位，先让他建一个。" };
+  const named = textOf(input.position)?.trim();
+  const [position, other] = named ? positionsNamed(context, held, named) : positionsFitting(context, held, summary);
+  if (!position || other) {
+    const names = held.map(({ name }) => name.zh).join("、");
+    return { status: "error", reason: `定不了交给哪个岗位，没有交出去。用户的岗位有：${names}。问他交给哪一个。` };
+  }
+
+  const { position_id, name } = position;
+  const duties = ownDuties(position);
+  const dutyNames = duties.map(({ role_id, name: { zh, en } }) => ({ role_id, names: [role_id, zh, en] }));
+  const role_id = namedRole(textOf(input.duty) ?? "", dutyNames);
+  const opening = { person_id, position_id, role_id, summary, title: textOf(input.title), worded_by: ASSISTANT };
+  const { matter } = await handOver(context, opening, media);
+  const duty_name = position.general ? undefined : duties.find((duty) => duty.role_id === matter.role_id)?.name.zh;
+  const dispatch = { matter_id: matter.id, title: matter.title, position_id, position_name: name.zh, duty_name };
+  return { status: "ok", data: dispatch, dispatches: [dispatch] };
+}
+
+/** The one that the text names or is about. Failing that, the only working position, or else the general one. */
+function positionsFitting(context: PositionsContext, held: HeldPosition[], text: string): HeldPosition[] {
+  const working = held.filter(({ general }) => !general);
+  const profiles = working.map((position) => ({
+    ...namesOf(context, position),
+    duties: ownDuties(position).map(({ role_id }) => routeProfileOf(context.chart.requireRole(role_id))),
+  }));
+  const position_id = resolveFanoutDraft(profiles, { kind: "task", text })?.position_id;
+  if (position_id !== undefined) return held.filter((position) => position.position_id === position_id);
+  return working.length > 0 ? working : held;
+}
+
+function namesOf({ chart }: PositionsContext, { position_id: id, name }: HeldPosition) {
+  const template = chart.positionOf(id)?.from_template ?? id;
+  const aliases = loadBundledPositions().find((position) => position.id === template)?.aliases ?? [];
+  return { id, name: name.zh, aliases: [name.en, ...aliases] };
+}

@@ -1,0 +1,41 @@
+import { personaRoutes, positionRoutes, type Route } from "@plenvaro/api";
+import { defineFeature, type Feature } from "../assembly/feature.ts";
+import { organizations } from "../organizations/feature.ts";
+import { workTools } from "./assistant/tool-specs.ts";
+import type { Positions } from "./positions.ts";
+
+const PERSONAS_FILE = "personas.json";
+
+/** Working in a position: whose it is, which duty takes a request, who its agent is, and how its week went. */
+export const positions: Feature<Positions, undefined> = defineFeature({
+  name: "positions",
+  files: { [PERSONAS_FILE]: { of: "brand" } },
+  start(server): undefined {
+    server.shared(organizations).reshape.retargetMatters = async (workspace_id, move) =>
+      (await server.brands.forWorkspace(workspace_id).use(positions)).retargetMatters(move);
+  },
+  async install(brand): Promise<Positions> {
+    const { createPositions } = await import("./positions.ts");
+    return createPositions(brand, PERSONAS_FILE);
+  },
+  routes: (moduleOf): Route[] => [
+    ...positionRoutes(moduleOf),
+    ...personaRoutes(async (actor) => (await moduleOf(actor)).personas),
+  ],
+  runs: { persona: (module, run) => module.personaOfRun(run) },
+  executors: {
+    persona: {
+      spec: { id: "persona", readback: "local" },
+      currentOf: ({ personas }, change) => personas.factsOf(change),
+      apply: async ({ personas }, change) => personas.applyChange(change),
+    },
+  },
+  listeners: { "approval.decided": (module, { subject }) => subject && module.followRouteChoice(subject.id) },
+  assistant: {
+    positions: (brand) => ({
+      mine: async (actor) => (await brand.use(positions)).assistant.mine(actor),
+      open: async (actor, request) => (await brand.use(positions)).assistant.open(actor, request),
+    }),
+    tools: (brand) => workTools(async () => (await brand.use(positions)).assistant.tools),
+  },
+});

@@ -1,0 +1,18 @@
+import type { Matter, MatterEvent, Work } from "@plenvaro/work";
+
+/** The kind of the timeline entry that holds a request which an agent put into words for its person. */
+export const BRIEF_ENTRY = "brief";
+
+const NEWEST_ENTRIES = 200;
+
+export function recentEntries(work: Work, matter_id: string): MatterEvent[] {
+  return work.timelinePage(matter_id, { limit: NEWEST_ENTRIES }).timeline;
+}
+
+/** What was last asked for in a matter, for a run that takes it up again. */
+export function lastRequestOf(work: Work, { id, title }: Matter): string {
+  const asked = recentEntries(work, id).findLast(
+    ({ kind, actor }) => kind === BRIEF_ENTRY || (kind === "human_message" && actor.kind === "person"),
+  );
+  return asked?.text || title;
+}

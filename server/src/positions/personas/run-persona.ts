@@ -1,0 +1,72 @@
+import type { PromptSection } from "@plenvaro/contracts/runs";
+import { ASSISTANT_POSITION_ID, isWorkspaceBaseRole, personaSections, type BrandContext } from "@plenvaro/roles";
+import type { Brand } from "../../assembly/brand.ts";
+import { profile } from "../../onboarding/profile/feature.ts";
+import { storefrontPlatformOf } from "../../onboarding/profile/storefront.ts";
+import type { Position } from "../../organizations/chart/position.ts";
+import type { RunOpening } from "../../runs/run-part.ts";
+import { resolveBrandPlatform } from "../brand-platform.ts";
+import { positionOf } from "../position-of.ts";
+import type { PositionsContext } from "../positions-context.ts";
+import type { Personas } from "./personas.ts";
+
+/** Who the agent of a run is: its brand, its position and its role. */
+export function personaOfRun(context: PositionsContext, personas: Personas, run: RunOpening): PromptSection[] {
+  const { id, name, description } = run.role;
+  const position = positionOfRun(context, run);
+  return personaSections({
+    brand: brandContextOf(context.brand),
+    position: position && {
+      ...position,
+      persona: personas.ofPosition(position) ?? `你在「${position.name.zh}」岗位上。`,
+    },
+    role: {
+      id,
+      name,
+      persona: personas.view({ kind: "role", id }).effective ?? `你的职责是「${name.zh}」：${description}`,
+    },
+  });
+}
+
+function positionOfRun(
+  { brand, chart }: PositionsContext,
+  { run_id, actor, matter }: RunOpening,
+): Position | undefined {
+  const { role_id, assignment_id } = actor;
+  // Every position lists the member's role, so only the matter can say that this is the general one.
+  if (isWorkspaceBaseRole(role_id)) {
+    const general = chart.positionFor(ASSISTANT_POSITION_ID);
+    return general?.id === matter.position_template_id ? general : undefined;
+  }
+  const { position_id, note } = positionOf(chart, role_id, assignment_id);
+  if (position_id !== undefined) return chart.positionOf(position_id);
+  const subject = { type: "run", id: run_id };
+  brand.events.append({
+    type: "position.skipped",
+    actor: { kind: "system", id: "positions" },
+    subject,
+    payload: { note },
+  });
+  return undefined;
+}
+
+function brandContextOf({ id, server }: Brand): BrandContext {
+  const { brand: label, base_currency } = server.identity.requireWorkspace(id);
+  const profiles = server.shared(profile);
+  const own = profiles.of(id);
+  const { one_liner, sells, category, positioning, currency = base_currency } = own.profileView();
+  const { legal_name, website } = own.companyFacts();
+  const { markets, storefront_platform } = own.brandProfile();
+  const platform_id = resolveBrandPlatform(
+    {
+      profile: () => storefront_platform,
+      connectedServices: () => profiles.connectedServices?.(id) ?? [],
+      writeBack: (_workspace_id, found) => void own.setStorefrontPlatform(found, "inferred"),
+    },
+    id,
+  );
+  const platform = storefrontPlatformOf(platform_id);
+  const shop = platform?.connector_service && `网店用 ${platform.label}`;
+  const description = [one_liner, sells?.zh, category, positioning, shop].filter(Boolean).join("；");
+  return { name: label.name, company: legal_name, description, website, markets, currency };
+}
