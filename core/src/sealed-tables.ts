@@ -40,5 +40,10 @@ export const RECORDS_SEALED_SPECS: Readonly<Record<string, readonly SealedTable[
     { table: "dead_letters", id: ["id"], cols: ["event"] },
     { table: "dedupe", id: ["key"], cols: ["event"] },
   ],
+  "invites.sqlite": [
+    { table: "onboarding_invites", id: ["code"], cols: ["json"] },
+    { table: "onboarding_requests", id: ["id"], cols: ["json"], hide: ["remote"] },
+  ],
+  "secretary.sqlite": [{ table: "asked", id: ["id"], cols: ["json"] }],
   "learning.sqlite": [{ table: "learning_lessons", id: ["id"], cols: ["text", "evidence"] }],
 };

@@ -24,13 +24,17 @@ export type { HandoffObject, HandoffRef, PersonLabel } from "./handoffs/objects.
 export { DEFAULT_HANDOFF_DAYS, type Offer } from "./handoffs/offering.ts";
 export type { Acceptance } from "./handoffs/settling.ts";
 export {
+  DAY_MS,
   dayRange,
   localDate,
   type LocalNow,
   localTime,
+  MINUTE_MS,
   startOfDay,
   startOfWeek,
   type TimeRange,
+  utcTime,
+  weekdayOf,
 } from "./local-time.ts";
 export type { IdleSweep } from "./matters/archiving.ts";
 export type { MatterInput } from "./matters/matters.ts";

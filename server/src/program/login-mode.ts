@@ -14,6 +14,10 @@ export function bindHost(env: Environment): string {
   );
 }
 
+export function isLoopbackHost(host: string): boolean {
+  return LOOPBACK_HOSTS.includes(host);
+}
+
 /** No value gives "local" on a host that others can reach. */
 export function loginModeOf(env: Environment, host: string): LoginMode {
   const wanted = env.PLENVARO_LOGIN_MODE?.trim().toLowerCase() || "auto";

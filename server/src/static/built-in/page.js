@@ -8,7 +8,18 @@ setup.addEventListener("submit", (event) => {
 });
 // A link that is pasted into a tab which shows this page already doesn't load it again.
 addEventListener("hashchange", () => void attempt(redeemEntryLink));
-await attempt(redeemEntryLink);
+await attempt(async () => {
+  await redeemEntryLink();
+  await redeemInvitation();
+});
+
+/** A link that fails stays in the address bar: whoever has to sign in first can then load it again. */
+async function redeemInvitation() {
+  const token = /^\/invite\/([\w-]+)$/.exec(location.pathname)?.[1];
+  if (!token) return;
+  await post("/v1/invitations/accept", { token });
+  history.replaceState(null, "", "/");
+}
 
 async function redeemEntryLink() {
   const token = new URLSearchParams(location.hash.slice(1)).get("plenvaro-enter");
