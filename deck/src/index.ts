@@ -1,1 +1,1 @@
-export {};
+export { DeckError, type DeckErrorCode } from "./deck-error.ts";
