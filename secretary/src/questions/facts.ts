@@ -1,0 +1,60 @@
+import { DAY_MS, type InProgressItem, type Period } from "@plenvaro/work";
+import { BUSY_HORIZON_DAYS, diaryOf } from "../agenda/agenda.ts";
+import { alternativeSlots, busySlots } from "../agenda/free-time.ts";
+import type { ProfileField } from "../profile/profile.ts";
+import { profileFor, visibleFields } from "../profile/profiles.ts";
+import type { VisibleProfile } from "../profile/visibility.ts";
+import type { SecretaryContext } from "../secretary-context.ts";
+import type { QuestionKind } from "./classify.ts";
+
+export interface WorkInHand extends InProgressItem {
+  /** It has a time in its owner's calendar, so its title is a detail of their agenda. */
+  is_scheduled: boolean;
+}
+
+/** All that one asker may be told about one person. No answer and no prompt is made of anything else. */
+export interface Facts extends Pick<VisibleProfile, "name" | "positions" | "ranges" | "skills" | "contact_policy"> {
+  /** `count` includes the work whose title is withheld. */
+  in_progress?: { titles: string[]; count: number };
+  busy?: { slots: Period[]; next_free?: Period };
+}
+
+/** What the asker may not see is never read. */
+export async function factsFor(
+  secretary: SecretaryContext,
+  viewer: string,
+  person_id: string,
+  kind: QuestionKind,
+): Promise<Facts> {
+  const { name, positions, ranges, skills, contact_policy } = await profileFor(secretary, viewer, person_id);
+  const open = visibleFields(secretary, viewer, person_id);
+  return {
+    name,
+    ...(positions && { positions }),
+    ...(ranges && { ranges }),
+    ...(skills && { skills }),
+    ...(contact_policy && { contact_policy }),
+    ...(kind === "doing" && open.has("in_progress") && { in_progress: workFacts(secretary, person_id, open) }),
+    ...(kind === "busy" && open.has("availability") && { busy: await busyFacts(secretary, person_id) }),
+  };
+}
+
+/** Whether somebody who sees these fields of its owner may learn its title. */
+export function mayName({ is_scheduled }: { is_scheduled?: boolean }, open: ReadonlySet<ProfileField>): boolean {
+  return open.has("in_progress") && (!is_scheduled || open.has("agenda_detail"));
+}
+
+function workFacts({ options }: SecretaryContext, person_id: string, open: ReadonlySet<ProfileField>) {
+  const items = options.inProgressOf?.(person_id) ?? [];
+  return { titles: items.filter((item) => mayName(item, open)).map(({ title }) => title), count: items.length };
+}
+
+async function busyFacts(secretary: SecretaryContext, person_id: string) {
+  const diary = await diaryOf(secretary, person_id);
+  const from = Date.parse(diary.now);
+  const until = from + BUSY_HORIZON_DAYS * DAY_MS;
+  const slots = busySlots(diary.items).filter(({ start, end }) => Date.parse(end) > from && Date.parse(start) < until);
+  const minutes = diary.availability.default_minutes;
+  const [next_free] = alternativeSlots([diary], { from, horizon_days: BUSY_HORIZON_DAYS, minutes, count: 1 });
+  return { slots, ...(next_free && { next_free }) };
+}
