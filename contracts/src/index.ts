@@ -56,6 +56,7 @@ export type { ExecutionSnapshot, SnapshotComponents, SnapshotProvenance } from "
 export { buildFailureSignature, type FailureFacts } from "./failure-signature.ts";
 export type { JsonObject, JsonValue } from "./json.ts";
 export {
+  HARD_CEILING_RULE,
   type Mandate,
   type MandateCheck,
   type MandateWindow,

@@ -69,3 +69,6 @@ export function tighter(current: JsonValue | undefined, next: JsonValue): JsonVa
   if (Array.isArray(current) && Array.isArray(next)) return current.filter((member) => next.includes(member));
   return current;
 }
+
+/** Stands among the caps hit for an action that a person must always decide. It is no limit that was passed. */
+export const HARD_CEILING_RULE = "hard_ceiling";

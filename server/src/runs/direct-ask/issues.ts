@@ -1,4 +1,4 @@
-import type { ApprovalItem, JsonObject } from "@plenvaro/contracts";
+import { type ApprovalItem, HARD_CEILING_RULE, type JsonObject } from "@plenvaro/contracts";
 import type { RunRequest } from "@plenvaro/contracts/runs";
 import { AMOUNT, commitmentKnown, KNOWN_NUMBER_PREFIX, normalizedTextOf, numberKey } from "@plenvaro/contracts/text";
 import { outwardPartsOf } from "../../cards/outward/outward-check.ts";
@@ -10,9 +10,6 @@ import { amountsIn } from "./reading/amounts.ts";
 import { haveOthersSpoken, ownTextsOf } from "./reading/turns.ts";
 
 // What the person can't have known when they gave the order, and has to see before the card is approved for them.
-
-/** A mandate check lists it where a person has to decide in any case, which is what a direct ask is. */
-export const HARD_CEILING_RULE = "hard_ceiling";
 
 const CURRENCY_PRICE_SPAN = new RegExp(AMOUNT, "gi");
 const FIGURE = /\d[\d,]*(?:\.\d+)?/;

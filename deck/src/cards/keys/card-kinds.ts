@@ -1,0 +1,103 @@
+import { tableOf } from "../fields.ts";
+
+export { isQueueCard } from "@plenvaro/contracts/cards";
+
+export type CardLayout =
+  | "change"
+  /** Words that leave the house. */
+  | "outbound"
+  /** A change that spends, returns or sets money. */
+  | "money"
+  | "variants"
+  | "choice"
+  /** A standing rule, or a right. */
+  | "policy"
+  /** Somebody asks to be let in, or offers something. */
+  | "request"
+  | "plan"
+  | "notice"
+  | "report";
+
+const DEFAULT_LAYOUT: CardLayout = "change";
+
+type Presentation = readonly [layout: CardLayout, category: string];
+
+/** A feature that brings a kind of card adds its row here, and its button texts in `actions.ts`. */
+const BY_KIND = tableOf<Presentation>({
+  outbound_draft: ["outbound", "message"],
+  policy_change: ["policy", "rules"],
+  instruction_rule: ["policy", "rules"],
+  autonomy_promotion: ["policy", "autonomy"],
+  skill_promotion: ["policy", "skills"],
+  skill_lesson: ["policy", "skills"],
+  official_plugin: ["request", "plugins"],
+  computer_use: ["request", "computer"],
+  scheduled_task: ["plan", "schedule"],
+  daily_plan: ["plan", "work"],
+  route_choice: ["choice", "work"],
+  claim: ["request", "work"],
+  work_handoff: ["request", "work"],
+  membership_request: ["request", "team"],
+  workspace_join: ["request", "team"],
+  peer_offer: ["request", "team"],
+  org_duplicate: ["request", "team"],
+  offboarding: ["request", "team"],
+  company_mode_notice: ["choice", "team"],
+  system_alert: ["notice", "system"],
+  digest: ["report", "report"],
+  daily_report: ["report", "report"],
+  weekly_review: ["report", "report"],
+  seo_report: ["report", "report"],
+});
+
+const BY_CHANGE = tableOf<Presentation>({
+  refund: ["money", "after_sales"],
+  reship: ["change", "after_sales"],
+  address_change: ["change", "after_sales"],
+  price_change: ["money", "shop"],
+  discount_code: ["money", "shop"],
+  listing_edit: ["change", "shop"],
+  launch_check: ["report", "site"],
+  store_setup: ["change", "site"],
+  url_redirect: ["change", "site"],
+  theme_install: ["change", "site"],
+  publish_theme: ["change", "site"],
+  email_template_edit: ["change", "site"],
+  app_install: ["change", "site"],
+  app_config: ["change", "site"],
+  create_campaign: ["money", "ads"],
+  budget_change: ["money", "ads"],
+  bid_change: ["money", "ads"],
+  ads_activate: ["money", "ads"],
+  ads_sheet: ["money", "ads"],
+  ads_undo: ["money", "ads"],
+  pause_ad: ["change", "ads"],
+  creative_swap: ["change", "ads"],
+  social_post: ["outbound", "social"],
+  social_profile_edit: ["change", "social"],
+  community_broadcast: ["outbound", "social"],
+  community_membership: ["request", "social"],
+  community_rules: ["policy", "social"],
+  community_moderation: ["change", "social"],
+  kol_outreach: ["outbound", "kol"],
+  kol_tracked_link: ["change", "kol"],
+  kol_sample: ["money", "kol"],
+  kol_payment: ["money", "kol"],
+  design_request: ["change", "design"],
+  design_brief: ["change", "design"],
+  design_variant: ["variants", "design"],
+  asset_publish: ["change", "design"],
+});
+
+export function layoutFor(kind: string, changeKind?: string): CardLayout {
+  return presentationOf(kind, changeKind)?.[0] ?? DEFAULT_LAYOUT;
+}
+
+export function categoryKey(kind: string, changeKind?: string): string | undefined {
+  const category = presentationOf(kind, changeKind)?.[1];
+  return category && `category.${category}`;
+}
+
+function presentationOf(kind: string, changeKind: string | undefined): Presentation | undefined {
+  return kind === "staged_change" ? BY_CHANGE.get(changeKind) : BY_KIND.get(kind);
+}
