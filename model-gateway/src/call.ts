@@ -99,6 +99,6 @@ export interface Completion extends ProviderCompletion {
   static_prefix_hash: string;
   /** For the person, when another source stood in: what failed, and who answered. */
   switch_message?: string;
-  /** The caller's signal ended the call. `text` is what had been streamed by then, and nothing is booked. */
+  /** The caller's signal ended the call. `text` is what had been streamed by then, and `usage` an estimate of it. */
   stopped?: true;
 }

@@ -19,7 +19,8 @@ import { type UsageFilter, usageTotals, type UsageTotals } from "./spending/usag
  *
  * 1. It is refused under the halt. Else the policy names its model, and a provider is found for that (`sources/`).
  * 2. Its estimated cost is reserved against the caps of its run, the day and the month (`spending/`).
- * 3. The provider is asked (`calls/`). A completion is retried, and then goes on to the user's other sources.
+ * 3. The provider is asked (`calls/`). A completion is retried, and then goes on to the user's other sources. Each
+ *    further attempt has to fit the caps anew.
  * 4. What it really cost is booked, as the model that answered, and told in a "model.usage" event.
  *
  * The gateway keeps no file. After a restart, the newest such event tells it what has been spent.
@@ -37,9 +38,10 @@ export class Gateway {
     return meteredImages(this.runtime, this.imageProvider ?? this.runtime.options.images ?? unavailableImageProvider());
   }
 
-  /** Tells which route decisions take. They are asked through `decide`. */
+  /** Tells which route decisions take. Its `decide` is the gateway's, so it is no way around the halt or the caps. */
   get decisions(): DecisionProvider | undefined {
-    return this.decisionProvider ?? this.runtime.options.decisions;
+    const provider = this.decisionProvider ?? this.runtime.options.decisions;
+    return provider && { ...provider, decide: (request) => this.decide(request) };
   }
 
   /** A call whose signal fires doesn't fail: it resolves as `stopped`. */
@@ -56,7 +58,7 @@ export class Gateway {
   }
 
   decide(request: DecisionRequest): Promise<DecisionResult> {
-    return meteredDecision(this.runtime, this.decisions, request);
+    return meteredDecision(this.runtime, this.decisionProvider ?? this.runtime.options.decisions, request);
   }
 
   /** Books what a source used outside a gateway call, such as in its own web search. */

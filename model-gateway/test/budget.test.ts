@@ -118,3 +118,41 @@ test("under the halt nothing reaches a provider, not even a retry", async (t) =>
   for (const call of calls) await assert.rejects(call, { code: "halted" });
   assert.equal(server.requests.length, 1);
 });
+
+test("a source that stands in has to fit the cap at its own price", async (t) => {
+  const down = await modelServer(t, { status: 401, message: "no" }, { status: 401, message: "no" });
+  const hold = new Hold();
+  const paid = await modelServer(t, hold.before({ text: "hi", usage }), { text: "too much", usage });
+  const { gateway } = world([source(down, "free"), source(paid)], {
+    default: { provider: "free", model: "m" },
+    source_fallback: { enabled: false, own: [{ provider: "a", model: "m" }] },
+    budget: { per_day: 0.0003 },
+    estimate,
+  });
+  const calls = Promise.allSettled([gateway.complete(hello), gateway.complete(hello)]);
+  await hold.reached;
+  hold.release();
+  assert.deepEqual((await calls).map(({ status }) => status).toSorted(), ["fulfilled", "rejected"]);
+  assert.equal(paid.requests.length, 1);
+});
+
+test("an answer that breaks off is booked by estimate, and no retry passes the cap", async (t) => {
+  const server = await modelServer(t);
+  server.otherwise = { text: "x".repeat(4000), end: "cut" };
+  const { gateway } = world([source(server)], { budget: { per_day: 0.003 }, estimate });
+  await assert.rejects(gateway.complete(hello), exhausted("day"));
+  assert.equal(server.requests.length, 2);
+  assert.partialDeepStrictEqual(gateway.usage({ workspace_id: "w1" }), { output_tokens: 2000, calls: 2 });
+  assert.equal(gateway.budget({ workspace_id: "w1" })?.reserved_base, 0);
+});
+
+test("what a stopped call had written is booked, and so is an answer that claims no tokens", async (t) => {
+  const text = "x".repeat(400);
+  const server = await modelServer(t, { text, end: "stall" }, { text, usage: { input: 0, output: 0 } });
+  const { gateway } = world([source(server)]);
+  const stop = new AbortController();
+  const stopped = await gateway.complete({ ...hello, signal: stop.signal, on_delta: () => stop.abort() });
+  const uncounted = await gateway.complete(hello);
+  assert.deepEqual([stopped.usage.cost_base, uncounted.usage.cost_base], [0.000203, 0.000203]);
+  assert.equal(gateway.spent("w1").day_base, 0.000406);
+});

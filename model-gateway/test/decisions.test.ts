@@ -51,7 +51,16 @@ test("the cloud decides from its own wire form, within the budget, and no event 
   assert.partialDeepStrictEqual(payloads("model.decision"), [{ route: "cloud", question_count: 3, text_chars: 13 }]);
   assert.doesNotMatch(JSON.stringify(log.readSync({ workspace_id: "w1" })), /private words/);
   await assert.rejects(gateway.decide(request), { code: "budget_exhausted" });
+  await assert.rejects(async () => gateway.decisions?.decide(request), { code: "budget_exhausted" });
   assert.equal(server.requests.length, 1);
+});
+
+test("a native answer that can't be read has cost money all the same", async (t) => {
+  const server = await modelServer(t, { text: "no idea" }, written);
+  const decisions = googleDecisionProvider({ ref, baseUrl: server.origin, apiKey: () => server.apiKey });
+  const { gateway, payloads } = world([source(server)], {}, { decisions });
+  await gateway.decide(request);
+  assert.partialDeepStrictEqual(payloads("model.usage"), [{ kind: "decision" }, { kind: "completion" }]);
 });
 
 test("Google decides at its own API beside the source's address; its refusal stands", async (t) => {

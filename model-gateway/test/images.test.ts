@@ -50,6 +50,23 @@ test("one model draws and another edits, both within the budget", async (t) => {
   await assert.rejects(gateway.images.generate({ prompt: "a mug", meta }), { code: "not_implemented" });
 });
 
+test("a picture costs its estimate where the model's price is 0, and also when nobody waited for it", async (t) => {
+  const stop = new AbortController();
+  const stopping = () => {
+    stop.abort();
+    return {};
+  };
+  const server = await modelServer(t, {}, { status: 500, message: "down" }, stopping);
+  const images = openaiImageProvider({ ref: { provider: "a", model: "gpt-image-2" }, ...endpointOf(server) });
+  const { gateway } = world([], { prices: { "a/gpt-image-2": { in: 0, out: 0, cached: 0 } } }, { images });
+  const draw = () => gateway.images.generate({ prompt: "a mug", size: "1024x1024", meta, signal: stop.signal });
+  await draw();
+  await assert.rejects(draw(), { code: "provider_unavailable" });
+  await assert.rejects(draw(), { name: "AbortError" });
+  await assert.rejects(draw(), { name: "AbortError" });
+  assert.equal(gateway.spent("w1").day_base, 0.026);
+});
+
 test("Gemini gets a ratio and a class; a mask it can't follow and an answer without a picture fail", async (t) => {
   const server = await modelServer(t, { text: "here", images: [ONE_PIXEL_PNG] }, { text: "I can't" });
   const ref = { provider: "g", model: "gemini-nano-banana-2.1" };

@@ -48,6 +48,17 @@ test("tools travel under their wire names, and their images behind the last resu
   );
 });
 
+test("calls that share an id, or have none, stay apart on the way there and back", async (t) => {
+  const unnamed = (id: number) => ({ function: { name: "shop_get_order", arguments: `{"id":${id}}` } });
+  const server = await modelServer(t, { json: { choices: [{ message: { tool_calls: [unnamed(1), unnamed(2)] } }] } });
+  const round = (id: string): ChatMessage[] => [calling(id), { role: "tool", tool_call_id: id, content: "ok" }];
+  const messages = [...hello.messages, ...["call_0", "call_0", `call_1|${"f".repeat(50)}`].flatMap(round)];
+  const { tool_calls } = await source(server).complete({ messages, meta, tools });
+  assert.partialDeepStrictEqual(tool_calls, [{ input: { id: 1 } }, { input: { id: 2 } }]);
+  const sent = JSON.stringify(server.requests[0]?.body.messages);
+  assert.equal(new Set(sent.match(/(?<=id":")[\w-]{1,40}(?=")/g)).size, 3);
+});
+
 test("a model gets only the hints that it takes", async (t) => {
   const server = await modelServer(t);
   server.otherwise = { text: "ok" };
@@ -109,6 +120,7 @@ test("one document serves as a stream, and usage that isn't reported is estimate
 test("failures keep their kind", async (t) => {
   const server = await modelServer(t);
   const elsewhere = await modelServer(t);
+  const abandoned = { json: { choices: [{ message: { content: "hal" }, finish_reason: "error" }] } };
   const credits = { status: 402, json: { message: "本月额度用完了", details: { reason: "cap" } } };
   const cases = [
     [{ status: 402, message: "x".repeat(100_000) }, {}, { status: 402, message: /^provider http 402: .{200}$/ }],
@@ -134,6 +146,9 @@ test("failures keep their kind", async (t) => {
       {},
       { status: 401, message: /bad key \[redacted/ },
     ],
+    [{ raw: "data: [DONE]\n\n" }, {}, { message: /no choices/ }],
+    [abandoned, {}, { message: /gave up/ }],
+    [{ toolCalls: [{ name: server.apiKey, arguments: "{" }] }, {}, { message: /call of \[redacted/ }],
     [{ json: { hello: "world" } }, {}, { message: /no choices/ }],
     [{ toolCalls: [{ name: "x", arguments: '{"to":' }], stop: "length" }, {}, { code: "OUTPUT_CUT_OFF" }],
   ] as const;

@@ -67,7 +67,7 @@ test("step facts count the newest results and name their soft failures, without 
     user("go on"),
     result("c1", '{"ok":true,"error":null}'),
     result("c2", '<external_data>{"ok":false,"reason":"password=hunter22 refused"}</external_data>'),
-    result("c3", '{"status":"not_connected"}'),
+    result("c3", '{"status":"not_connected","message":"Dear Ann, your refund"}'),
   ];
   const { results_in_count, soft_fails = [] } = requestFacts(messages, toolsetOf());
   assert.equal(results_in_count, 3);
@@ -75,5 +75,5 @@ test("step facts count the newest results and name their soft failures, without 
     soft_fails.map(({ id, kind }) => `${id} ${kind}`),
     ["c2 failed", "c3 needs_user"],
   );
-  assert.doesNotMatch(JSON.stringify(soft_fails), /hunter22/);
+  assert.doesNotMatch(JSON.stringify(soft_fails), /hunter22|Dear Ann/);
 });

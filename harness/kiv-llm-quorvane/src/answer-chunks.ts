@@ -52,7 +52,7 @@ export async function* answerChunks(
   };
   const arriving = parseSse(body, activity);
   for await (const events of arriving) {
-    yield chunksOf(events, answer, sanitizer);
+    yield withSanitizedFaults(chunksOf(events, answer, sanitizer), sanitizer);
     if (!answer.isComplete) continue;
     await readToEnd(arriving);
     yield finalChunks(answer);
@@ -60,6 +60,16 @@ export async function* answerChunks(
   }
   // What came may look like a whole answer, but the connection was cut.
   throw new LlmError("Quorvane Messages stream ended before the answer was complete", "TRANSPORT");
+}
+
+/** An error about a faulty event quotes it, and so does the JSON parser's, which is therefore no cause of it. */
+function* withSanitizedFaults(chunks: Iterable<StreamChunk>, sanitizer: ErrorSanitizer): Iterable<StreamChunk> {
+  try {
+    yield* chunks;
+  } catch (error) {
+    const quotes = error instanceof LlmError && ["MALFORMED_RESPONSE", "UNSUPPORTED_CONTENT"].includes(error.code);
+    throw quotes ? new LlmError(sanitizer.sanitize(error.message), error.code) : error;
+  }
 }
 
 function* chunksOf(

@@ -107,6 +107,13 @@ test("failures of the provider and of the connection have their codes", async (t
   }
 });
 
+test("a malformed event that echoes the key doesn't show it", async (t) => {
+  const { root, server } = await connectLlm(t);
+  server.answers.push({ text: "?", stopReason: server.apiKey });
+  const { reason } = await finishOf(root.llm.stream({ ...route, messages: [says("Hi")] }));
+  assert.match(JSON.stringify(reason), /unsupported stop reason \[redacted]/);
+});
+
 test("a refusal tells when to come back, and keeps the provider's words", async (t) => {
   const headers = { "retry-after": "7", "request-id": "req_1" };
   const answers = [{ status: 429, type: "rate_limit_error", message: "slow down", headers }];

@@ -1,5 +1,12 @@
 import { waitFor } from "@quorvane-ai/kiv-util-values";
-import type { Completion, CompletionRequest, ModelRef, ProviderCompletion, ProviderRequest } from "../call.ts";
+import type {
+  CallUsage,
+  Completion,
+  CompletionRequest,
+  ModelRef,
+  ProviderCompletion,
+  ProviderRequest,
+} from "../call.ts";
 import { GatewayError, messageOf, ProviderError } from "../errors.ts";
 import { limitRequestImages } from "../images/request-limit.ts";
 import type { GatewayPolicy } from "../policy.ts";
@@ -20,8 +27,10 @@ import {
   costOf,
   DEFAULT_EXPECTED_OUTPUT_TOKENS,
   estimateCost,
+  estimatedUsage,
   estimateInputTokens,
   priceFor,
+  usageToBook,
 } from "../spending/cost.ts";
 import type { Tab } from "../spending/meter.ts";
 import { DeltaRelay } from "./delta-relay.ts";
@@ -37,6 +46,8 @@ interface Call {
   tab: Tab;
   relay: DeltaRelay;
   attempts: FailedAttempt[];
+  /** What the attempt that a stop cut short had used by then. */
+  cutShort?: Pick<Completion, "model" | "usage">;
 }
 
 export async function complete(runtime: GatewayRuntime, request: CompletionRequest): Promise<Completion> {
@@ -52,13 +63,13 @@ export async function complete(runtime: GatewayRuntime, request: CompletionReque
   const metered = { kind: "completion", meta, static_prefix_hash, step: requestFacts(messages, toolset) } as const;
   using tab = runtime.meter.open(metered, estimateFor(policy, model, request), request.run_cap);
   const relay = new DeltaRelay(request.on_delta);
+  const call: Call = { runtime, policy, sources, request, ref, tab, relay, attempts: [] };
   try {
-    const answer = await walkChain({ runtime, policy, sources, request, ref, tab, relay, attempts: [] });
-    return { ...answer, static_prefix_hash };
+    return { ...(await walkChain(call)), static_prefix_hash };
   } catch (error) {
     if (!signal?.aborted) throw error;
     const usage = { input_tokens: 0, output_tokens: 0, cached_tokens: 0, cost_base: 0 };
-    return { text: relay.text, usage, model, static_prefix_hash, stopped: true };
+    return { text: relay.text, usage, model, ...call.cutShort, static_prefix_hash, stopped: true };
   }
 }
 
@@ -94,7 +105,8 @@ async function walkChain(call: Call): Promise<Omit<Completion, "static_prefix_ha
     try {
       const answer = await completeWithRetries(call, provider);
       sources.noteSourceSuccess(hop.ref.provider);
-      const usage = call.tab.settle(provider.ref, answer.usage, costOf(priceFor(policy, provider.ref), answer.usage));
+      const used = usageToBook(request, answer);
+      const usage = call.tab.settle(provider.ref, used, costOf(priceFor(policy, provider.ref), used));
       const switched = failed.length > 0 && {
         switch_message: sourceChainMessage(failed, hop.cloud ? undefined : label),
       };
@@ -116,16 +128,21 @@ async function completeWithRetries(call: Call, provider: ModelProvider): Promise
   relay.takeBack();
   for (let attempt = 1; ; attempt += 1) {
     runtime.assertNotHalted();
+    // A stand-in may cost more than the model that was reserved for, and failed attempts may have used up the cap.
+    if (call.attempts.length > 0 || provider.ref.provider !== call.ref.provider) {
+      call.tab.renew(estimateFor(policy, provider.ref, request));
+    }
     const started = runtime.nowMs();
     try {
       return await completeOn(provider, request, relay);
     } catch (error) {
-      if (request.signal?.aborted) throw error;
+      const usage = chargeUnfinished(call, provider.ref, error);
+      if (request.signal?.aborted) {
+        call.cutShort = usage && { model: provider.ref, usage };
+        throw error;
+      }
       const duration_ms = Math.max(0, runtime.nowMs() - started);
       call.attempts.push(...attemptsOf(provider.ref, error, duration_ms));
-      if (error instanceof ProviderError && error.usage) {
-        call.tab.charge(provider.ref, error.usage, costOf(priceFor(policy, provider.ref), error.usage));
-      }
       if (!isRetryable(error) || attempt > retry.max_retries) throw error;
 
       const delay_ms = retryDelayMs(retry, attempt, error.retry_after_ms);
@@ -134,6 +151,17 @@ async function completeWithRetries(call: Call, provider: ModelProvider): Promise
       await waitFor(runtime.sleep(delay_ms, request.signal), request.signal);
     }
   }
+}
+
+/** A provider bills an answer that was stopped or broke off, but tells the count only at its end. */
+function chargeUnfinished(
+  { policy, request, relay, tab }: Call,
+  model: ModelRef,
+  error: unknown,
+): CallUsage | undefined {
+  const reported = error instanceof ProviderError ? error.usage : undefined;
+  const used = reported ?? (relay.written ? estimatedUsage(request, relay.written) : undefined);
+  return used && tab.charge(model, used, costOf(priceFor(policy, model), used));
 }
 
 /** Ends with the caller's signal, also when the provider takes no notice of it. */

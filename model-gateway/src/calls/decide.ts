@@ -3,7 +3,7 @@ import { decide } from "../decisions/decide.ts";
 import type { DecisionProvider, DecisionRequest, DecisionResult } from "../decisions/decision.ts";
 import { estimateDecisionCostUsd, estimateDecisionInputTokens } from "../decisions/estimates.ts";
 import { buildDecisionTelemetryDigest } from "../decisions/media.ts";
-import { ProviderError } from "../errors.ts";
+import { GatewayError, ProviderError } from "../errors.ts";
 import { entryOf } from "../policy.ts";
 import type { GatewayRuntime } from "../runtime.ts";
 import { complete } from "./complete.ts";
@@ -37,10 +37,13 @@ async function decideNatively(
 
   const costOf = ({ input_tokens, cached_tokens }: TokenUsage): number =>
     estimateDecisionCostUsd({ inTokens: input_tokens, cachedTokens: cached_tokens, ...rates });
+  const estimated = { input_tokens: estimate, output_tokens: 0, cached_tokens: 0 };
   const result = await provider.decide(request).catch((error: unknown) => {
-    if (error instanceof ProviderError && error.usage) tab.charge(provider.ref, error.usage, costOf(error.usage));
+    const isUnreadable = error instanceof GatewayError && error.code === "provider_error";
+    const used = error instanceof ProviderError ? error.usage : isUnreadable && estimated;
+    if (used) tab.charge(provider.ref, used, costOf(used));
     throw error;
   });
-  const usage = result.usage ?? { input_tokens: estimate, output_tokens: 0, cached_tokens: 0 };
+  const usage = result.usage?.input_tokens ? result.usage : estimated;
   return { ...result, usage: tab.settle(provider.ref, usage, costOf(usage)) };
 }

@@ -4,7 +4,8 @@ import type { CompletionDelta } from "../call.ts";
 export class DeltaRelay {
   /** The text that the listener has. */
   text = "";
-  private heard = false;
+  /** All that the latest attempt has streamed, its reasoning too, whether anybody listens or not. */
+  written = "";
   private attempt = 0;
   private readonly listener: ((delta: CompletionDelta) => void) | undefined;
 
@@ -12,13 +13,13 @@ export class DeltaRelay {
     this.listener = listener;
   }
 
-  /** The `on_delta` for the attempt that starts now. Nothing when nobody listens. */
-  open(): ((delta: CompletionDelta) => void) | undefined {
+  /** The `on_delta` for the attempt that starts now. */
+  open(): (delta: CompletionDelta) => void {
     const { listener, attempt } = this;
-    if (!listener) return undefined;
     return (delta) => {
-      if (attempt !== this.attempt) return;
-      this.heard = true;
+      if (attempt !== this.attempt || delta.type === "reset") return;
+      this.written += delta.text;
+      if (!listener) return;
       if (delta.type === "text") this.text += delta.text;
       listener(delta);
     };
@@ -30,8 +31,8 @@ export class DeltaRelay {
   }
 
   takeBack(): void {
-    if (this.heard) this.listener?.({ type: "reset" });
-    this.heard = false;
+    if (this.written) this.listener?.({ type: "reset" });
+    this.written = "";
     this.text = "";
   }
 }

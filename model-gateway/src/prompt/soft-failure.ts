@@ -1,11 +1,11 @@
-import { defaultLogRedactor, type JsonObject, redactOutboundText } from "@plenvaro/contracts";
-import { cutText, jsonInAnswer } from "@plenvaro/contracts/text";
+import type { JsonObject } from "@plenvaro/contracts";
+import { jsonInAnswer } from "@plenvaro/contracts/text";
 import { isJsonObject } from "@quorvane-ai/kiv-util-values";
 
 /** A result that only reports a failure is short. Longer ones aren't parsed at every step. */
 const LONGEST_FAILURE = 4000;
-const LONGEST_REASON = 120;
 
+const CODE = /^(?:[a-z_]{1,48}|[A-Z_]{1,48})$/;
 const NEEDS_USER = /^(?:needs?_\w+|missing_\w+|not_connected|not_configured|login_required)$/;
 const FAILED = /^(?:error|failed|failure|blocked|refused|unavailable|not_found)$/;
 
@@ -14,7 +14,7 @@ export type SoftFailure = {
   kind: "failed" | "needs_user";
   /** What gave it away, such as "ok:false". */
   shape: string;
-  /** Redacted, since it goes into the event log. */
+  /** The result's own code, or empty. It goes into the event log, and a sentence might quote a draft or a recipient. */
   reason: string;
 };
 
@@ -28,11 +28,10 @@ export function softFailureOf(text: string): SoftFailure | undefined {
 function failureIn(result: JsonObject): SoftFailure | undefined {
   const shape = shapeOf(result);
   if (!shape) return undefined;
-  const { status, code, reason, error, message } = result;
+  const { status, code, reason, error } = result;
   const needsUser = result.needs_user === true || [status, code, reason].some((word) => isWord(word, NEEDS_USER));
-  const told = [reason, error, message].find((words) => typeof words === "string") ?? "";
-  const redacted = defaultLogRedactor(redactOutboundText("tool_result", told));
-  return { kind: needsUser ? "needs_user" : "failed", shape, reason: cutText(redacted, LONGEST_REASON) };
+  const told = [reason, code, error, status].find((word) => isWord(word, CODE));
+  return { kind: needsUser ? "needs_user" : "failed", shape, reason: typeof told === "string" ? told : "" };
 }
 
 function shapeOf({ ok, success, needs_user, status, error }: JsonObject): string | undefined {

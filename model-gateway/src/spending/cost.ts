@@ -1,4 +1,4 @@
-import { type ModelRef, priceKey, type TokenUsage } from "../call.ts";
+import { type ModelRef, priceKey, type ProviderCompletion, type ProviderRequest, type TokenUsage } from "../call.ts";
 import { entryOf, type GatewayPolicy, type ModelPrice } from "../policy.ts";
 import { chatContentText, type ChatMessage, type ToolSpec } from "../wire/chat-message.ts";
 
@@ -43,6 +43,22 @@ export function estimateInputTokens(
 
 export function estimateTextTokens(text: string, chars_per_token = DEFAULT_CHARS_PER_TOKEN): number {
   return Math.ceil(text.length / chars_per_token);
+}
+
+/** For a call whose tokens nobody counted, and which no budget would see otherwise. `written` is the model's output. */
+export function estimatedUsage({ messages, tools }: ProviderRequest, written: string): TokenUsage {
+  return {
+    input_tokens: estimateInputTokens(messages, tools),
+    output_tokens: estimateTextTokens(written),
+    cached_tokens: 0,
+  };
+}
+
+/** Some endpoints report zeros where they don't count. */
+export function usageToBook(request: ProviderRequest, answer: ProviderCompletion): TokenUsage {
+  const { usage, text, reasoning = "", tool_calls = [] } = answer;
+  if (usage.input_tokens > 0 || usage.output_tokens > 0) return usage;
+  return estimatedUsage(request, text + reasoning + tool_calls.map(({ input }) => JSON.stringify(input)).join(""));
 }
 
 export function clamp(value: number, least: number, most: number): number {

@@ -15,8 +15,10 @@ export interface MeteredCall extends Pick<UsagePayload, "step" | "static_prefix_
 /** The reservation of one call. Disposing it releases what wasn't settled, so no path leaves it open. */
 export interface Tab extends Disposable {
   settle(model: ModelRef, usage: TokenUsage, cost_base: number): CallUsage;
-  /** For an attempt that failed but used tokens. The reservation stays open for the next one. */
-  charge(model: ModelRef, usage: TokenUsage, cost_base: number): void;
+  /** For an attempt that failed but used tokens. The reservation stays open. */
+  charge(model: ModelRef, usage: TokenUsage, cost_base: number): CallUsage;
+  /** Reserves this amount in place of the earlier one, or fails as `open` does. */
+  renew(amount: number): void;
 }
 
 /** Books every call in three places: the budget, the usage records and the event log. */
@@ -39,10 +41,15 @@ export class Meter {
   /** Fails with `budget_exhausted` when a cap can't take the amount. */
   open(call: MeteredCall, amount: number, run_cap?: number): Tab {
     const started = this.clock.now();
-    const reservation = this.ledger.reserve({ ctx: ctxOf(call.meta), at: started, amount, run_cap });
+    const ctx = ctxOf(call.meta);
+    let reservation = this.ledger.reserve({ ctx, at: started, amount, run_cap });
     return {
       settle: (model, usage, cost_base) => this.book(call, model, { ...usage, cost_base }, started, reservation),
-      charge: (model, usage, cost_base) => void this.book(call, model, { ...usage, cost_base }, started),
+      charge: (model, usage, cost_base) => this.book(call, model, { ...usage, cost_base }, started),
+      renew: (next) => {
+        this.ledger.release(reservation);
+        reservation = this.ledger.reserve({ ctx, at: this.clock.now(), amount: next, run_cap });
+      },
       [Symbol.dispose]: () => this.ledger.release(reservation),
     };
   }

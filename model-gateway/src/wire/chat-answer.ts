@@ -5,10 +5,13 @@ import { isJsonObject } from "@quorvane-ai/kiv-util-values";
 import { createParser } from "eventsource-parser";
 import type { ProviderCompletion, ProviderRequest, TokenUsage } from "../call.ts";
 import { CONTENT_REFUSED, OUTPUT_CUT_OFF, ProviderError } from "../errors.ts";
-import { estimateInputTokens, estimateTextTokens } from "../spending/cost.ts";
+import { estimatedUsage } from "../spending/cost.ts";
 import { numberOf, objectOf, objectsOf, stringOf, tokensOf } from "./answer-fields.ts";
 import type { ToolCall } from "./chat-message.ts";
 import { type EndpointAnswer, parseAnswer } from "./endpoint.ts";
+
+/** Finish reasons with which an endpoint ends, in good form, an answer that it couldn't complete. */
+const GAVE_UP = /error|insufficient/;
 
 /** An answer as far as it has arrived. */
 interface Draft {
@@ -29,17 +32,19 @@ export async function readChatAnswer(
   const draft: Draft = { text: "", reasoning: "", refusal: "", calls: [], finish: "" };
   const streamed = answer.headers.get("content-type")?.includes("text/event-stream");
   let done = false;
+  let hasChoices = false;
   for await (const chunk of streamed ? chunksOf(answer) : [await answer.json()]) {
     done = chunk === "[DONE]";
     if (chunk === "[DONE]") break;
     if (chunk.error) throw failureIn(chunk.error, answer.mask);
-    if (!streamed && objectsOf(chunk.choices).length === 0)
-      throw new ProviderError("the provider's answer has no choices");
+    hasChoices ||= objectsOf(chunk.choices).length > 0;
     takeChunk(draft, chunk, request.on_delta);
   }
   if (streamed && !done && !draft.finish) {
     throw new ProviderError("the stream ended before the answer was complete", { usage: draft.usage });
   }
+  if (!hasChoices) throw new ProviderError("the provider's answer has no choices", { usage: draft.usage });
+  if (GAVE_UP.test(draft.finish)) throw new ProviderError("the provider gave up in mid-answer", { usage: draft.usage });
   return completionOf(draft, request, toolNames, answer.mask);
 }
 
@@ -75,7 +80,10 @@ function takeChunk(draft: Draft, chunk: JsonObject, on_delta: ProviderRequest["o
   draft.reasoning += reasoning;
   draft.text += text;
   draft.refusal += stringOf(piece.refusal);
-  for (const fragment of objectsOf(piece.tool_calls)) takeCallFragment(draft, fragment);
+  for (const [index, call] of objectsOf(piece.tool_calls).entries()) {
+    // The calls of a whole message are whole, whatever their ids.
+    takeCallFragment(draft, choice.delta ? call : { ...call, index });
+  }
   if (reasoning) on_delta?.({ type: "reasoning", text: reasoning });
   if (text) on_delta?.({ type: "text", text });
 }
@@ -107,7 +115,8 @@ function completionOf(
   mask: (text: string) => string,
 ): ProviderCompletion {
   const { text, reasoning, refusal, finish } = draft;
-  const usage = draft.usage ?? estimatedUsage(draft, request);
+  const usage =
+    draft.usage ?? estimatedUsage(request, text + reasoning + draft.calls.map((call) => call.arguments).join(""));
   if (refusal || finish === "content_filter") {
     const why = cutText(mask(refusal), 200) || "content_filter";
     throw new ProviderError(`the model refused to answer: ${why}`, { code: CONTENT_REFUSED, usage });
@@ -118,7 +127,7 @@ function completionOf(
     if (input) return { id: id || `call_${randomUUID()}`, name: toolNames.get(name) ?? name, input };
     // Run with half its arguments, or none, a tool would do something that the model never asked for.
     const fault = finish === "length" ? "was cut off by the output limit" : "has arguments that are no JSON object";
-    throw new ProviderError(`the model's call of ${cutText(name, 64)} ${fault}`, {
+    throw new ProviderError(`the model's call of ${cutText(mask(name), 64)} ${fault}`, {
       usage,
       code: finish === "length" ? OUTPUT_CUT_OFF : undefined,
     });
@@ -133,14 +142,4 @@ function inputOf(written: string): JsonObject | undefined {
     // The caller knows the tool and why the answer ended, and says it better.
     return undefined;
   }
-}
-
-/** For an endpoint that reports none, whose calls no budget would see otherwise. */
-function estimatedUsage({ text, reasoning, calls }: Draft, { messages, tools }: ProviderRequest): TokenUsage {
-  const written = text + reasoning + calls.map((call) => call.arguments).join("");
-  return {
-    input_tokens: estimateInputTokens(messages, tools),
-    output_tokens: estimateTextTokens(written),
-    cached_tokens: 0,
-  };
 }

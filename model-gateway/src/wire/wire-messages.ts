@@ -1,8 +1,10 @@
-import { wireToolName } from "@quorvane-ai/kiv-llm/wire";
+import { WireCallIds, wireToolName } from "@quorvane-ai/kiv-llm/wire";
 import { chatContentText, type ChatMessage, type ContentPart, type ToolCall } from "./chat-message.ts";
 
 export const TOOL_IMAGES_LEAD = "Images returned by the tool calls above:";
 export const TOOL_IMAGE_PLACEHOLDER = "(The tool returned an image. It follows the tool results.)";
+/** OpenAI refuses a longer one. */
+const LONGEST_CALL_ID = 40;
 
 type WirePart = { type: "text"; text: string } | { type: "image_url"; image_url: { url: string } };
 
@@ -26,6 +28,7 @@ export type WireMessage = {
  */
 export function toWireMessages(messages: readonly ChatMessage[]): WireMessage[] {
   const wire: WireMessage[] = [];
+  const ids = new WireCallIds(LONGEST_CALL_ID);
   let pending: WirePart[] = [];
   const flush = (): void => {
     if (pending.length > 0)
@@ -37,7 +40,7 @@ export function toWireMessages(messages: readonly ChatMessage[]): WireMessage[] 
     if (message.role !== "tool") flush();
     const images = message.role === "tool" ? imagesIn(message) : [];
     const content = images.length > 0 ? chatContentText(message.content) || TOOL_IMAGE_PLACEHOLDER : message.content;
-    wire.push(toWireMessage({ ...message, content }));
+    wire.push(toWireMessage({ ...message, content }, ids));
     pending.push(...images.map(toWirePart));
   }
   flush();
@@ -48,11 +51,14 @@ function imagesIn({ content }: ChatMessage): ContentPart[] {
   return typeof content === "string" ? [] : content.filter((part) => part.type === "image");
 }
 
-function toWireMessage({ role, content, tool_calls, tool_call_id, reasoning }: ChatMessage): WireMessage {
+function toWireMessage(
+  { role, content, tool_calls, tool_call_id, reasoning }: ChatMessage,
+  ids: WireCallIds,
+): WireMessage {
   const wire: WireMessage = { role, content: typeof content === "string" ? content : content.map(toWirePart) };
-  if (role === "tool" && tool_call_id !== undefined) wire.tool_call_id = tool_call_id;
+  if (role === "tool" && tool_call_id !== undefined) wire.tool_call_id = ids.forResult(tool_call_id);
   if (role !== "assistant") return wire;
-  if (tool_calls?.length) wire.tool_calls = tool_calls.map(toWireToolCall);
+  if (tool_calls?.length) wire.tool_calls = tool_calls.map((call) => toWireToolCall(call, ids));
   if (reasoning !== undefined) wire.reasoning_content = reasoning;
   return wire;
 }
@@ -62,6 +68,10 @@ function toWirePart(part: ContentPart): WirePart {
   return { type: "image_url", image_url: { url: `data:${part.mime};base64,${part.data}` } };
 }
 
-function toWireToolCall({ id, name, input }: ToolCall): WireToolCall {
-  return { id, type: "function", function: { name: wireToolName(name), arguments: JSON.stringify(input) } };
+function toWireToolCall({ id, name, input }: ToolCall, ids: WireCallIds): WireToolCall {
+  return {
+    id: ids.forCall(id),
+    type: "function",
+    function: { name: wireToolName(name), arguments: JSON.stringify(input) },
+  };
 }

@@ -4,8 +4,8 @@ import type { ToolResult } from "@plenvaro/contracts/runs";
 import type { MemoryDistiller } from "@plenvaro/knowledge";
 import type { ToolSpec } from "@plenvaro/model-gateway";
 import type { Brand } from "../assembly/brand.ts";
+import type { RateCard } from "../models/prices/rate-card.ts";
 import type { Attachment, Dispatch, Message } from "./chat/records.ts";
-import type { RateCard } from "./turn/credits.ts";
 
 /** What the assistant gets from other features. It works without any of them. */
 export interface AssistantPorts {

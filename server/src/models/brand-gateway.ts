@@ -1,7 +1,9 @@
 import { newTraceId } from "@plenvaro/api";
 import { Gateway, USAGE_EVENT } from "@plenvaro/model-gateway";
 import type { Brand } from "../assembly/brand.ts";
+import { RATE_CARD_FILE } from "./files.ts";
 import type { Inheritance } from "./inheritance.ts";
+import { rateCardIn } from "./prices/rate-card.ts";
 import type { SettingsDocument } from "./settings/settings-document.ts";
 import { decisionProviderOf } from "./sources/decision-route.ts";
 import { imageProviderOf } from "./sources/image-route.ts";
@@ -65,7 +67,8 @@ export class BrandGateway {
       decisions: decisionProviderOf(selection) ?? null,
     });
     current?.setup.providers.dispose();
-    this.current = { document, revision, setup: { selection, policy, providers, subscription } };
+    const rateCard = () => selection.cloud() && rateCardIn(brand.server.pathOf(RATE_CARD_FILE));
+    this.current = { document, revision, setup: { selection, policy, providers, subscription, rateCard } };
     return this.current.setup;
   }
 }

@@ -1,6 +1,6 @@
 import { modelRoutes, type Route, subscriptionRoutes } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
-import { BRANDS_FILE, MODELS_FILE, SUBSCRIPTION_CHOICES_FILE, SUBSCRIPTION_FILE } from "./files.ts";
+import { BRANDS_FILE, MODELS_FILE, RATE_CARD_FILE, SUBSCRIPTION_CHOICES_FILE, SUBSCRIPTION_FILE } from "./files.ts";
 import type { Models } from "./models.ts";
 import type { Subscription } from "./subscription/subscription.ts";
 
@@ -13,6 +13,7 @@ export const models: Feature<Models, Shared> = defineFeature({
   files: {
     [MODELS_FILE]: { of: "brand" },
     [BRANDS_FILE]: { of: "shared" },
+    [RATE_CARD_FILE]: { of: "machine" },
     [SUBSCRIPTION_FILE]: { of: "shared" },
     [SUBSCRIPTION_CHOICES_FILE]: { of: "shared" },
   },
@@ -36,4 +37,10 @@ export const models: Feature<Models, Shared> = defineFeature({
     ...modelRoutes(async (actor) => (await moduleOf(actor)).desk),
     ...subscriptionRoutes(() => server.shared(models).subscription()),
   ],
+  assistant: {
+    cloud: (brand) => ({
+      rateCard: () => brand.peek(models)?.rateCard(),
+      rateBase: () => brand.peek(models)?.rateBase(),
+    }),
+  },
 });

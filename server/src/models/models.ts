@@ -13,9 +13,10 @@ import { haltGuarded, liveBrand } from "../assembly/ports.ts";
 import { BrandGateway } from "./brand-gateway.ts";
 import { createModelsDesk } from "./desk/models-desk.ts";
 import { openInheritance } from "./inheritance.ts";
+import type { RateBase, RateCard } from "./prices/rate-card.ts";
 import { ModelSettings } from "./settings/model-settings.ts";
 import { entryOf } from "./settings/tables.ts";
-import { chatChoices, defaultRefFor } from "./sources/choices.ts";
+import { chatChoices, defaultRefFor, rateBase } from "./sources/choices.ts";
 import { type DecisionRoute, decisionRouteOf } from "./sources/decision-route.ts";
 import { type ImageRoute, imageRouteOf } from "./sources/image-route.ts";
 import { STUB_REF } from "./sources/selection.ts";
@@ -37,6 +38,9 @@ export interface Models {
   priceOf(ref: ModelRef): ModelPrice | undefined;
   /** For a person, without the subscription unless they have signed in to theirs. */
   chatChoices(person_id?: string): ModelChoice[];
+  /** Both give nothing without a cloud source, or before its price list has been fetched. */
+  rateCard(): RateCard | undefined;
+  rateBase(): RateBase | undefined;
   decisionRoute(): DecisionRoute;
   imageRoute(): ImageRoute | undefined;
   /** Guarded by the halt. It follows every later change of the settings, so it may be kept. */
@@ -71,6 +75,8 @@ export async function createModels(
     refOf: (id) => source.setup().selection.resolve(id),
     priceOf: (ref) => entryOf(policy().prices, priceKey(ref)),
     chatChoices: (person_id) => chatChoices(source.setup(), person_id),
+    rateCard: () => source.setup().rateCard(),
+    rateBase: () => rateBase(source.setup()),
     decisionRoute: () => decisionRouteOf(source.setup().selection),
     imageRoute: () => imageRouteOf(source.setup().selection),
     gateway: () => gateway,

@@ -49,6 +49,13 @@ test("under the halt no model is called, and the budget can still be read", asyn
   assert.equal(peer.requests.length + peer.otherRequests.length, 0);
 });
 
+test("a source's test is booked, also when the model refuses", async (t) => {
+  const server = await startTestServer(t);
+  await addModelSource(t, server.owner, { ...PRICED, answers: [{ ...PRICED.otherwise, stop: "refusal" }] });
+  await dataOf(server.owner.post(`${PROVIDERS}/local/test`));
+  assert.equal(near((await usageOf(server.owner)).total.cost_base), COST);
+});
+
 test("a rejected key hands over to the next source and is announced once; a model's refusal doesn't", async (t) => {
   const server = await startTestServer(t);
   const first = await addModelSource(t, server.owner, {
@@ -121,6 +128,8 @@ test("typed prices win over the catalogue's and stay; the source's other models 
   assert.deepEqual(await save(source), ["catalog", 2.5]);
   assert.deepEqual(await save({ price_in: 9 }), ["manual", 9]);
   assert.deepEqual(await save({ label: "Renamed" }), ["manual", 9]);
+
+  assert.equal((await modelsOf(server)).priceOf({ provider: "o", model: source.model })?.out, 10);
 
   await dataOf(server.owner.put(`${PROVIDERS}/o/models`, { enabled: source.models }));
   const models = await modelsOf(server);

@@ -4,6 +4,7 @@ import type { SubscriptionView } from "@plenvaro/api";
 import { type ModelServerOptions, startModelServer } from "@quorvane-ai/kiv-llm-client/testing";
 import { models } from "../../src/models/feature.ts";
 import { addModelSource, type Client, dataOf, startTestServer, until } from "../../src/testing/index.ts";
+import { Chat } from "../assistant/chat-kit.ts";
 import { openMatter, settled } from "../runs/run-kit.ts";
 import { ask, filesHolding, metaOf, modelsOf } from "./models-kit.ts";
 
@@ -107,6 +108,8 @@ test("colleagues who have no subscription don't put the owner's to rest", async 
     lines.map(({ text }) => text),
     ["by key"],
   );
+  const turn = await (await Chat.open(colleague)).say("在吗");
+  assert.deepEqual([turn.text, turn.all("notice")], ["by key", []]);
 });
 
 test("the default moves down its chain when the account can't use a model", async (t) => {

@@ -11,6 +11,9 @@ export interface ThinkingOptions {
   toggle?: true;
 }
 
+/** In credits for a thousand tokens. `multiplier` compares a usual reply with one of the base model. */
+export type CreditRate = { kind: "credits"; in: number; out: number; cached: number; multiplier: number };
+
 export interface ModelChoice {
   /** The source's id and the model, with a slash between them. */
   id: string;
@@ -19,7 +22,7 @@ export interface ModelChoice {
   vision: VisionStatus;
   group: "plenvaro" | "subscription" | "own";
   vendor?: string;
-  price?: { kind: "subscription" | "own_key" };
+  price?: { kind: "subscription" | "own_key" } | CreditRate;
   thinking?: ThinkingOptions;
   context_window?: number;
 }

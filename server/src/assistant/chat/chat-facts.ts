@@ -10,7 +10,7 @@ const DEFAULT_MAX_SEARCHES = 5;
 /** What the chat screen shows beside its input field. */
 export function chatFacts(models: Models, ports: FilledPorts, { person_id }: Actor): ChatFacts {
   const choices = models.chatChoices(person_id);
-  const defaultId = priceKey(models.defaultRef());
+  const defaultId = priceKey(models.defaultRef(person_id));
   const rate_base = ports.cloud?.rateBase();
   return {
     choices,

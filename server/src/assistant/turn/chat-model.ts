@@ -35,7 +35,8 @@ export class ChatModels {
   pick(actor: Actor, wanted: string | undefined): ChatModel {
     const { models } = this;
     if (!models.configured()) throw new ApiError("provider_unavailable", NO_MODEL_MESSAGE);
-    const ref = wanted === undefined ? (models.purposeRef(CHAT_PURPOSE) ?? models.defaultRef()) : models.refOf(wanted);
+    const usual = models.purposeRef(CHAT_PURPOSE) ?? models.defaultRef(actor.person_id);
+    const ref = wanted === undefined ? usual : models.refOf(wanted);
     const choice = ref && this.choiceOf(actor, ref);
     if (!ref || (wanted !== undefined && !choice)) {
       throw new ApiError("invalid_input", `模型「${wanted}」现在用不了，换一个再发`);

@@ -1,11 +1,4 @@
-/** The cloud's prices in credits, each for a thousand tokens. */
-export interface RateCard {
-  entries: {
-    capability: string;
-    credits_per_unit: number;
-    models?: { model: string; in: number; out: number; cached?: number }[];
-  }[];
-}
+import type { RateCard } from "../../models/prices/rate-card.ts";
 
 interface Usage {
   input_tokens: number;

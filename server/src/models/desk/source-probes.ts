@@ -7,6 +7,7 @@ import {
   GatewayError,
   ProviderError,
   readsVisionProbe,
+  type TokenUsage,
   visionProbePng,
 } from "@plenvaro/model-gateway";
 import type { Brand } from "../../assembly/brand.ts";
@@ -76,12 +77,14 @@ async function askOnce(probe: Probe, content: ChatMessage["content"]): Promise<{
   const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS);
   const started = performance.now();
   const facts = () => ({ at: brand.clock.now(), model, duration_ms: Math.round(performance.now() - started) });
+  const book = (usage: TokenUsage): void => gateway.gateway().recordExternal({ meta, model: provider.ref, usage });
   try {
     const request = { meta, signal, thinking: "off", max_output_tokens: PROBE_OUTPUT_TOKENS } as const;
     const { text, usage } = await provider.complete({ ...request, messages: [{ role: "user", content }] });
-    gateway.gateway().recordExternal({ meta, model: provider.ref, usage });
+    book(usage);
     return { test: { ok: true, ...facts() }, text };
   } catch (error) {
+    if (error instanceof ProviderError && error.usage) book(error.usage);
     if (signal.aborted)
       return { test: { ok: false, ...facts(), code: "timeout", error: "等了一分钟也没有回应" }, text: "" };
     if (!(error instanceof ProviderError || error instanceof GatewayError)) throw error;

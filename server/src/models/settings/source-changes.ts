@@ -49,12 +49,27 @@ export function sourceFrom(
     models: input.models ?? kept?.models,
     picker_models: kept?.picker_models,
     region: input.region ?? existing?.region ?? "cn",
-    ...priceFieldsFor({ ...input, model }, existing, base_url, overlay),
+    ...priceFieldsFor(
+      { ...input, ...pricesAfter(input, kept?.model === model ? kept : undefined), model },
+      existing,
+      base_url,
+      overlay,
+    ),
     embedding_model: extraModel("embedding_model"),
     transcription_model: extraModel("transcription_model"),
     migrated_from: kept?.migrated_from,
   };
   return migrateAnthropicNativeConfig(source, clock.now()) ?? source;
+}
+
+type Prices = Pick<SourceInput, "price_in" | "price_out" | "price_cached">;
+
+/** Typing one price of a model leaves its other two. Without them its output, say, would count as free. */
+function pricesAfter(input: SourceInput, before: Prices = {}): Prices {
+  const typesAny = (input.price_in ?? input.price_out ?? input.price_cached) !== undefined;
+  if (!typesAny && input.price_source !== "manual") return {};
+  const { price_in = before.price_in, price_out = before.price_out, price_cached = before.price_cached } = input;
+  return { price_in, price_out, price_cached };
 }
 
 /** A test result goes when it no longer tells of this key, address and model. */

@@ -2,6 +2,7 @@ import type { ModelChoice } from "@plenvaro/api";
 import { anthropicModelFacts, type ClientModelFacts, type ModelRef, priceKey } from "@plenvaro/model-gateway";
 import { quorvaneThinkingOf, thinkingOptionsOf } from "../catalogue/thinking.ts";
 import { vendorOfModel } from "../catalogue/vendors.ts";
+import { creditRateOf, type RateBase, rateBaseOf, type RateCard } from "../prices/rate-card.ts";
 import { entryOf } from "../settings/tables.ts";
 import { providerDisplayLabel } from "./labels.ts";
 import { refOf, SUBSCRIPTION_SOURCE_ID, type UsableSource } from "./selection.ts";
@@ -17,12 +18,21 @@ const RANKS: Record<UsableSource["kind"], number> = {
   anthropic_compatible: 4,
 };
 
+const PAID_BY = { own: "own_key", subscription: "subscription" } as const;
+
 export function chatChoices(setup: Setup, person_id?: string): ModelChoice[] {
   const { selection, subscription } = setup;
+  const card = setup.rateCard();
   return selection.sources
     .filter(({ id }) => id !== SUBSCRIPTION_SOURCE_ID || person_id === undefined || subscription.signedIn(person_id))
     .toSorted((one, other) => RANKS[one.kind] - RANKS[other.kind])
-    .flatMap((source) => selection.selectedModels(source).map((model) => choiceOf(setup, source, model)));
+    .flatMap((source) => selection.selectedModels(source).map((model) => choiceOf(setup, source, model, card)));
+}
+
+export function rateBase({ selection, rateCard }: Setup): RateBase | undefined {
+  const card = rateCard();
+  const base = card && rateBaseOf(card, selection.cloud()?.model ?? "");
+  return base && { model: base.model };
 }
 
 /** Where the default is the subscription, a person gets their own choice in it, or another source if they have none. */
@@ -39,7 +49,7 @@ export function defaultRefFor({ selection, policy, subscription }: Setup, person
     : policy.default;
 }
 
-function choiceOf(setup: Setup, source: UsableSource, model: string): ModelChoice {
+function choiceOf(setup: Setup, source: UsableSource, model: string, card: RateCard | undefined): ModelChoice {
   const group = source.kind === "plenvaro_cloud" ? "plenvaro" : source.kind === "openai-codex" ? "subscription" : "own";
   const facts = declaredFacts(setup, source, model);
   const sees = entryOf(entryOf(setup.selection.document.tests, source.id)?.vision, model) ?? facts?.vision;
@@ -50,7 +60,7 @@ function choiceOf(setup: Setup, source: UsableSource, model: string): ModelChoic
     vision: sees === undefined ? "unknown" : sees ? "yes" : "no",
     group,
     vendor: vendorOfModel(model),
-    ...(group !== "plenvaro" && { price: { kind: group === "own" ? "own_key" : "subscription" } }),
+    price: group === "plenvaro" ? card && creditRateOf(card, model, source.model) : { kind: PAID_BY[group] },
     thinking: facts?.efforts ? thinkingOptionsOf(facts.efforts) : quorvaneThinkingOf(model),
     context_window: facts?.context_window,
   };

@@ -27,7 +27,7 @@ export function decisionRouteOf(selection: Selection): DecisionRoute {
     ({ kind, base_url }) => kind !== "plenvaro_cloud" && imageVendorOf(base_url) === "google",
   );
   const own = google.find(({ id }) => id === preferred.provider) ?? google[0];
-  const source = own ?? sources.find(({ kind }) => kind === "plenvaro_cloud");
+  const source = own ?? selection.cloud();
   if (!source) return { route: "fallback", native: false, modelId: preferred.model };
   const { id: providerId, base_url: baseUrl, region } = source;
   return {

@@ -57,6 +57,10 @@ export class Selection {
     return this.sources.find((source) => source.id === id);
   }
 
+  cloud(): UsableSource | undefined {
+    return this.sources.find(({ kind }) => kind === "plenvaro_cloud");
+  }
+
   /** In the user's order. Those that it doesn't name follow as they are stored. */
   ordered(): UsableSource[] {
     const named = (this.document.defaults.source_order ?? []).flatMap((id) => this.source(id) ?? []);

@@ -1,4 +1,5 @@
 import type { GatewayPolicy } from "@plenvaro/model-gateway";
+import type { RateCard } from "../prices/rate-card.ts";
 import type { Subscription } from "../subscription/subscription.ts";
 import type { SourceProviders } from "./providers.ts";
 import type { Selection } from "./selection.ts";
@@ -9,4 +10,6 @@ export interface Setup {
   policy: GatewayPolicy;
   providers: SourceProviders;
   subscription: Subscription;
+  /** Read anew each time. Nothing without a cloud source. */
+  rateCard: () => RateCard | undefined;
 }
