@@ -20,6 +20,7 @@ export {
 export { type UnsourcedClaim, unsourcedClaims } from "./claims/unsourced-claims.ts";
 export { cutCharacters, cutText, tailOfText } from "./cut-text.ts";
 export { jsonInAnswer } from "./json-in-answer.ts";
+export { colonIn, maskQuotations, ownLinesOf, withoutQuotations } from "./quotations.ts";
 export {
   CATEGORY_WORDS,
   GAP_ASK_CATEGORIES,

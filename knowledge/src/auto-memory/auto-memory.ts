@@ -6,10 +6,10 @@ import { MemoryLayerBudgetError } from "../memory/layer-budget.ts";
 import type { MemoryBook } from "../memory/memory-book.ts";
 import type { MemoryEntry, MemoryLayer, MemoryOrigin } from "../memory/memory-item.ts";
 import type { TableMemory } from "../memory/table-memory.ts";
-import { type AutoMemoryCandidate, memoryCandidates } from "./candidates.ts";
+import { hasQuotedAsk } from "./asks.ts";
+import { type AutoMemoryCandidate, memoryCandidates, type TurnWords } from "./candidates.ts";
 import { ruleCovers } from "./clauses.ts";
 import { placeAmong, repeats } from "./placement.ts";
-import type { RememberItem } from "./remember-tags.ts";
 import { datedObservation, screenMemoryText, type ScreenReason } from "./screen.ts";
 import type { AutoMemorySettings } from "./settings.ts";
 import { cleanText } from "./wording.ts";
@@ -53,7 +53,14 @@ export interface TaughtTurn {
   ruleSentences?: readonly string[];
 }
 
-export type SkipReason = ScreenReason | "message_rule" | "deleted_before" | "known" | "too_many" | "layer_byte_limit";
+export type SkipReason =
+  | ScreenReason
+  | "quoted"
+  | "message_rule"
+  | "deleted_before"
+  | "known"
+  | "too_many"
+  | "layer_byte_limit";
 
 export interface AutoMemoryOutcome {
   written: MemoryEntry[];
@@ -61,7 +68,9 @@ export interface AutoMemoryOutcome {
 }
 
 export interface AutoMemory {
-  afterRun(turn: TaughtTurn & { brief: string; items: readonly RememberItem[] }): Promise<AutoMemoryOutcome>;
+  afterRun(
+    turn: Omit<TaughtTurn, "brief"> & Pick<TurnWords, "brief" | "items" | "hasReadOthers">,
+  ): Promise<AutoMemoryOutcome>;
   remember(candidates: readonly AutoMemoryCandidate[], turn: TaughtTurn): Promise<AutoMemoryOutcome>;
 }
 
@@ -179,9 +188,12 @@ export function createAutoMemory({ entries, book, settings, clock, distill }: Au
 
   return {
     remember,
-    afterRun(turn) {
+    async afterRun(turn) {
       const isAutoOn = settings.get(turn.actor.workspace_id, turn.actor.person_id);
-      return remember(memoryCandidates({ brief: turn.brief, items: turn.items, isAutoOn }), turn);
+      const messages = [turn.brief].flat();
+      const outcome = await remember(memoryCandidates({ ...turn, isAutoOn }), { ...turn, brief: messages.join("\n") });
+      for (const text of messages.filter(hasQuotedAsk)) outcome.skipped.push({ text, reason: "quoted", asked: true });
+      return outcome;
     },
   };
 }

@@ -6,6 +6,7 @@ const WHY_NOT: Partial<Record<SkipReason, string>> = {
   sandbox_leak: "像是演练里的内容",
   secret: "里面像是有密码或密钥",
   sensitive: "里面有敏感的个人信息",
+  quoted: "像是贴进来的文字里的话；是你要记的，请单独说一句",
   too_many: "一次说得太多，请分几次说",
   layer_byte_limit: "这一层的记忆满了，请先清理旧条目",
 };

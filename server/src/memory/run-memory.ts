@@ -79,7 +79,8 @@ export function createRunMemory({ brand, table, entries, auto, access, settings 
 
     withoutTags: (text) => splitRememberTags(text).text,
 
-    async afterRun({ request: { id: run_id, matter_id, actor }, result, turns }) {
+    async afterRun({ request, result, turns }) {
+      const { id: run_id, matter_id, actor } = request;
       const { person_id } = actor;
       const own = turns.filter((turn) => isSaidBy(person_id, turn));
       if (own.length === 0) return;
@@ -88,8 +89,11 @@ export function createRunMemory({ brand, table, entries, auto, access, settings 
       const { role, position, company } = layersOf(actor);
       const outcome = await auto.afterRun({
         actor,
-        brief: own.map(({ text }) => text).join("\n"),
+        brief: own.map(({ text }) => text),
         items: answers.flatMap(({ text }) => splitRememberTags(text).items),
+        hasReadOthers:
+          result.usage.tool_calls > 0 ||
+          request.turns.some((turn) => turn.by !== "agent" && !isSaidBy(person_id, turn)),
         layers: {
           home: role,
           position,

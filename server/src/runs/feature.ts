@@ -25,6 +25,7 @@ export const runs: Feature<Runs, RunLimitsSettings> = defineFeature({
     ...runRoutes(async (actor) => (await moduleOf(actor)).desk),
     ...runLimitRoutes(server.shared(runs)),
   ],
+  listeners: { "assignment.revoked": (module) => module.stopRevoked() },
 });
 
 /** In all brands together. */

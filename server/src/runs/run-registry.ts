@@ -64,6 +64,13 @@ export class RunRegistry implements RunManagerPort {
     return run !== undefined;
   }
 
+  /** A run works under an assignment, and ends with it. */
+  async stopRevoked(): Promise<void> {
+    const { assignments } = this.host.brand.server.roles;
+    const revoked = this.active().filter(({ actor }) => assignments.get(actor.assignment_id)?.revoked_at);
+    await Promise.all(revoked.map(({ run_id }) => this.stopRun(run_id, "这个岗位已经撤掉了，这次就做到这里。")));
+  }
+
   async interruptAll(): Promise<void> {
     this.isClosing = true;
     await Promise.all(Array.from(this.runs.values(), (run) => this.halt(run, "shutdown", WAIT_MS)));

@@ -4,6 +4,7 @@ import type { ChatFacts, ChatMessageView, ChatSessionView, Page, TopicView } fro
 import { ONE_PIXEL_PNG, type ModelCall } from "@quorvane-ai/kiv-llm-client/testing";
 import { SEGMENT_GAP_MS } from "../../src/assistant/topics/split.ts";
 import { dataOf, until } from "../../src/testing/index.ts";
+import { modelsOf } from "../models/models-kit.ts";
 import { Chat, sentMessages, sentText, startChat, upload } from "./chat-kit.ts";
 
 const SESSIONS = "/v1/assistant/sessions";
@@ -33,6 +34,9 @@ test("a chat is its person's alone, also in their other brand", async (t) => {
     assert.deepEqual(new Set(answers.map(({ status }) => status)), new Set([404]));
     assert.equal((await own.say({ target: said?.user.id })).frames[0]?.type, "error");
   }
+  const { token } = server.inside.identity.issue("runtime", server.owner.person_id, server.owner.workspace_id, 60_000);
+  const run = server.owner.with({ authorization: `Bearer ${token}` });
+  for (const path of [chat.path, "/v1/assistant/memories"]) assert.equal((await run.get(path)).status, 403);
 });
 
 test("chats are named by their first words, listed by use, paged and deleted", async (t) => {
@@ -145,4 +149,22 @@ test("with their ports filled, searches are counted and facts are numbered, both
   const sent = sentText(model.requests[1]);
   assert.match(sent, /最多搜 1 次[^]*公司资料：\n<external_data>\n\[1\] 30 天退货（来源：政策）/);
   assert.match(sent, /<external_data>\n7\.1\n<\/external_data>\nsearch_limit/);
+});
+
+test("a document reader's text reaches the model, and what the reader or the model can't read is said", async (t) => {
+  const read = async (name: string) =>
+    name === "a.pdf" ? { name, chars: 4, text: "退货三十天" } : Promise.reject(new Error("damaged"));
+  const { server, model, chat } = await startChat(t, {
+    otherwise: { text: "好。" },
+    ports: { documents: () => ({ read }) },
+  });
+  const { settings } = await modelsOf(server);
+  const blind = { ok: true, at: server.now(), duration_ms: 1, model: "test-model", vision: { "test-model": false } };
+  settings.write({ ...settings.read(), tests: { local: blind } });
+  const files = [upload("a.pdf", "%PDF-"), upload("b.pdf", "%PDF-")];
+  const turn = await chat.say({ files, images: [{ mime: "image/png", data: ONE_PIXEL_PNG }] });
+  assert.match(JSON.stringify(turn.all("notice")), /「b.pdf」：读的时候出错了.*看不了图/);
+  assert.match(sentText(model.requests[0]), /退货三十天/);
+  assert.ok(!sentText(model.requests[0]).includes(ONE_PIXEL_PNG));
+  assert.equal(server.reports.splice(0).length, 1);
 });

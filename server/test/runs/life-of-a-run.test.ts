@@ -205,6 +205,17 @@ test("lines that a run never took, and those that came too late, become one run 
   assert.doesNotMatch(promptOf(await model.received(2)), /乙一/);
 });
 
+test("a leaver's run is stopped, and nobody else's", async (t) => {
+  const { server, owner, model } = await startWithModel(t, [STALL, STALL]);
+  const leaver = await server.addPerson();
+  const [hers, his] = [await openMatter(leaver, "找一盏灯"), await openMatter(owner, "找一张桌子")];
+  await model.received(2);
+
+  await dataOf(owner.delete(`/v1/org/members/${leaver.person_id}`));
+  await server.advance(0);
+  assert.deepEqual([await liveOf(owner, hers.id), (await liveOf(owner, his.id))?.run_id], [null, his.run_id]);
+});
+
 test("stopping ends the provider's request, shows what was found and drops what waited", async (t) => {
   const { server, owner, model } = await startWithModel(t, [
     calling("search_items", { query: "desk" }, "先找找。"),

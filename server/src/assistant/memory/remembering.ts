@@ -20,15 +20,15 @@ const DISTILL_CONTEXT_CHARS = 300;
 export async function rememberAfterTurnDistilled(
   { personal, distill }: { personal: PersonalMemory; distill: MemoryDistiller | undefined },
   { workspace_id, person_id }: Actor,
-  { said, written }: Exchange,
+  { said, written, hasReadOthers }: Exchange,
 ): Promise<AssistantMemory[]> {
   const last = said.at(-1);
   if (!last) return [];
-  const brief = said.map(({ text }) => text).join("\n");
+  const brief = said.map(({ text }) => text);
   const { items } = splitRememberTags(written);
-  const context = cutCharacters(brief, DISTILL_CONTEXT_CHARS);
+  const context = cutCharacters(brief.join("\n"), DISTILL_CONTEXT_CHARS);
   const kept: AutoMemoryCandidate[] = [];
-  for (const candidate of memoryCandidates({ brief, items, isAutoOn: personal.isAutoOn(person_id) })) {
+  for (const candidate of memoryCandidates({ brief, items, hasReadOthers, isAutoOn: personal.isAutoOn(person_id) })) {
     const request = {
       workspace_id,
       candidate: candidate.text,

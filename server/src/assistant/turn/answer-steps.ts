@@ -1,5 +1,6 @@
 import { normalizeError } from "@plenvaro/api";
 import { modelRetryNote } from "@plenvaro/contracts/runs";
+import { EXTERNAL_FENCE } from "@plenvaro/contracts/text";
 import {
   priceKey,
   type ChatMessage,
@@ -36,6 +37,8 @@ export interface Question {
 export interface Exchange {
   said: Message[];
   written: string;
+  /** The model had a file, an image, a tool's answer or other outside text before it. */
+  hasReadOthers: boolean;
 }
 
 /** Asks the model until it has answered everything: between its calls, tools run and steering messages come in. */
@@ -145,7 +148,11 @@ export class AnswerSteps {
 
   private finish(): Message {
     if (this.draft.text === "" && !this.hasDoneSomething()) return this.store({ error: "模型什么也没回答，再试一次" });
-    this.exchanges.push({ said: this.said.splice(0), written: this.draft.text });
+    this.exchanges.push({
+      said: this.said.splice(0),
+      written: this.draft.text,
+      hasReadOthers: this.messages.some(isOthers),
+    });
     return this.store({});
   }
 
@@ -169,4 +176,9 @@ export class AnswerSteps {
     if (text !== "" || ending.error === undefined) sink({ type: "answer", answer: messageView(answer) });
     return answer;
   }
+}
+
+function isOthers({ role, content }: ChatMessage): boolean {
+  // The system prompt also speaks of the fence, but a real one ends on a line of its own.
+  return role === "tool" || typeof content !== "string" || content.includes(`\n${EXTERNAL_FENCE.close}`);
 }

@@ -1,7 +1,5 @@
 import type { Matter, MatterEvent, Work } from "@plenvaro/work";
-
-/** The kind of the timeline entry that holds a request which an agent put into words for its person. */
-export const BRIEF_ENTRY = "brief";
+import { BRIEF_ENTRY } from "../../runs/request/matter-history.ts";
 
 const NEWEST_ENTRIES = 200;
 

@@ -2,7 +2,7 @@ import type { RunRequest } from "@plenvaro/contracts/runs";
 import type { MatterEvent, Work } from "@plenvaro/work";
 import { HELD_SEND_ACTOR_ID } from "../request/matter-history.ts";
 import type { MatterNotes } from "./ports.ts";
-import { ownTextsOf } from "./reading/turns.ts";
+import { isSystemContinuationIn, ownTextsOf } from "./reading/turns.ts";
 
 const GATE_ACTOR = "direct_ask";
 const FINDINGS = "direct_ask_findings";
@@ -32,9 +32,13 @@ export function createMatterNotes(work: Pick<Work, "appendEvent" | "timelinePage
   };
 }
 
-/** Whether the matter has had no message since the person's newest turn: none that is queued, and none from outside. */
+/**
+ * Whether the matter has had no message since the person's newest turn: none that is queued, none from outside, and no
+ * answer that they hadn't seen yet, whose offer their "好" would seem to accept.
+ */
 export function isLastWord(work: Pick<Work, "timelinePage">, request: RunRequest): boolean {
-  const last = newestEntries(work, request).findLast(({ kind }) => kind === "human_message");
+  const kinds = isSystemContinuationIn(request) ? ["human_message"] : ["human_message", "agent_message"];
+  const last = newestEntries(work, request).findLast(({ kind }) => kinds.includes(kind));
   return last !== undefined && isOwnMessage(request, last) && last.text.trim() === ownTextsOf(request).at(-1);
 }
 

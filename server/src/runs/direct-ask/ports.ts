@@ -25,7 +25,7 @@ export interface MatterNotes {
 export interface Findings {
   card_id: string;
   text: string;
-  /** Of the issues and all that would leave the house. */
+  /** Of the person, the issues and all that would leave the house. */
   digest: string;
 }
 

@@ -45,7 +45,7 @@ async function settleCard(deps: DirectAskDeps, call: AskedCall, card: ApprovalIt
   if (obstacle) return obstacle;
 
   const issues = [...warningsOf(call.data), ...issuesOf(card, call.run)];
-  if (issues.length > 0 && !deps.notes.hasAnswered(request, digestOf(card, issues))) {
+  if (issues.length > 0 && !deps.notes.hasAnswered(request, digestOf(call.run, card, issues))) {
     return putToPerson(deps, call, card, issues);
   }
   const reason = `你在对话里说了「${cutText(call.verdict.clause, LONGEST_CLAUSE_IN_REASON)}」，已经替你批准。`;
@@ -109,15 +109,15 @@ function putToPerson(deps: DirectAskDeps, { run }: AskedCall, card: ApprovalItem
     ...issues.map((issue) => `- ${issue}`),
     "看过了还要照这样办，就再说一次，或者到卡上去批。",
   ].join("\n");
-  deps.notes.showFindings(run.request, { card_id: card.id, text, digest: digestOf(card, issues) });
+  deps.notes.showFindings(run.request, { card_id: card.id, text, digest: digestOf(run, card, issues) });
   return needsConfirmation(issues, draftPreviewOf(card));
 }
 
-/** A confirmation holds for the same content on a later card or version, and for nothing else. */
-function digestOf(card: ApprovalItem, issues: readonly string[]): string {
+/** A confirmation holds for the same person and content on a later card or version, and for nothing else. */
+function digestOf({ request }: AskingRun, card: ApprovalItem, issues: readonly string[]): string {
   const { after, money, attachments, hold_until } = membersOf(card.payload);
   const content = { to: targetsOf(card), texts: outwardPartsOf(card.payload), after, money, attachments, hold_until };
-  return hash("sha256", canonicalJson({ ...content, issues }));
+  return hash("sha256", canonicalJson({ ...content, issues, person_id: request.actor.person_id }));
 }
 
 async function holdMail(

@@ -1,7 +1,7 @@
 import type { RunTurn } from "@plenvaro/contracts/runs";
 import { EXTERNAL_FENCE } from "@plenvaro/contracts/text";
 import type { MatterEvent, RunStart, Work } from "@plenvaro/work";
-import { recordOfTurn, turnsOf, type Turn } from "./matter-history.ts";
+import { BRIEF_ENTRY, recordOfTurn, turnsOf, type Turn } from "./matter-history.ts";
 
 /** More than the history's budget holds of ordinary turns. What lies before them is in the matter's summary. */
 const NEWEST_ENTRIES = 200;
@@ -47,7 +47,8 @@ function openedBySystem(turns: Turn[], brief: string): Omit<Conversation, "hasCa
   const last = turns.findLast(({ who }) => who !== "系统");
   const pending = last && last.who !== "你" && last.event.text.trim() !== "" ? last : undefined;
   if (!pending || !brief.includes(pending.event.text.trim())) {
-    return { prior: turns, opening: [{ by: "system", text: brief }], brief };
+    const prior = turns.filter(({ event }) => event.kind !== BRIEF_ENTRY || event.text !== brief);
+    return { prior, opening: [{ by: "system", text: brief }], brief };
   }
   const prior = turns.filter((turn) => turn !== pending);
   const whole = brief + pending.text.slice(pending.event.text.trim().length);

@@ -5,6 +5,9 @@ import type { Attachment, MatterEvent } from "@plenvaro/work";
 /** Its "status" lines say whether a held send has left, which the agent has to know. */
 export const HELD_SEND_ACTOR_ID = "held_send";
 
+/** The kind of the timeline entry that holds a request which an agent put into words for its person. */
+export const BRIEF_ENTRY = "brief";
+
 const TURN_CHARS = 4000;
 const FOLDED_TURN_CHARS = 80;
 const FOLD_CAP_TOKENS = 1200;
@@ -91,6 +94,7 @@ export function matterHistoryItem(history: {
 function speakerOf({ kind, actor }: MatterEvent): Turn["who"] | undefined {
   const system = actor.kind === "system" ? actor.id : "";
   if (kind === "status") return system === HELD_SEND_ACTOR_ID ? "系统" : undefined;
+  if (kind === BRIEF_ENTRY) return "系统";
   if (kind === "human_message") return system.startsWith("channel:") ? "来信" : "人";
   return kind === "agent_message" ? "你" : undefined;
 }

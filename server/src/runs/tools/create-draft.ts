@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import type { ApprovalInput, JsonObject, Mandate, MandateCheck } from "@plenvaro/contracts";
+import type { ApprovalInput, JsonObject } from "@plenvaro/contracts";
 import type { DraftPayload, ToolResult } from "@plenvaro/contracts/runs";
 import { commitmentKnown, cutCharacters } from "@plenvaro/contracts/text";
 import { DRAFT_TOOL, plainText } from "@plenvaro/stand-ins/direct";
@@ -8,6 +8,7 @@ import { outwardFields } from "../../cards/outward/outward-context.ts";
 import type { LiveRun } from "../live/live-run.ts";
 import { boundDraft, reworkedCardOf, reworkedPayload } from "../reply-actions/reworked-card.ts";
 import { actionOf, recipientsFor } from "./card-routing.ts";
+import { checkDraftMandate } from "./draft-mandate.ts";
 
 type DraftCard = Omit<ApprovalInput, "workspace_id"> & { payload: JsonObject };
 
@@ -50,7 +51,10 @@ function cardOf(run: LiveRun, draft: DraftPayload): DraftCard {
       matter_id: matter.id,
     },
     evidence: { source_events: [], provenance: { seen }, run_id, citations },
-    automation: { level_at_creation: action?.level ?? "L1", mandate_check: mandateCheckOf(action?.mandate) },
+    automation: {
+      level_at_creation: action?.level ?? "L1",
+      mandate_check: checkDraftMandate(run.host.brand, actor, action),
+    },
     routing: {
       recipients: recipientsFor(rule, actor),
       rule,
@@ -59,11 +63,6 @@ function cardOf(run: LiveRun, draft: DraftPayload): DraftCard {
     },
     priority: "queue",
   };
-}
-
-/** Nothing here measures a draft against limits, so it is within its mandate only where that sets none. */
-function mandateCheckOf({ caps, window }: Mandate = { caps: {} }): MandateCheck {
-  return { within: Object.keys(caps).length === 0 && window === undefined, caps_hit: [] };
 }
 
 function payloadOf(draft: DraftPayload): JsonObject {

@@ -104,6 +104,22 @@ test("a tool's answer can't have a card of another run approved", async (t) => {
   assert.equal(stateOf(id), "pending");
 });
 
+test("a post that needs the browser at its time is kept, and says so", async (t) => {
+  const { server, runOf, after, stateOf } = await startGate(t);
+  const post = { desk: "plugin", body: "Spring is here.", scheduled_at: "2026-03-03T02:00:00.000Z" };
+  const { card } = await stage(server, changeFor([server.owner], "social_post", { run_id: RUN, after: post }));
+  const told = await after(runOf("把这条发了"), card, "stage_social_post");
+  assert.partialDeepStrictEqual(told, { direct: "kept", needs_rindle_for_schedule: true });
+  assert.equal(stateOf(card), "pending");
+});
+
+test("agreeing asks for an order only when the other side has offered its budget", async (t) => {
+  const { gate, runOf } = await startGate(t);
+  const run = runOf("同意", [{ by: "inbound", text: "We can do it for $300." }]);
+  const statusAt = (budget: number) => gate.before({ name: "draft_service_order", input: { budget }, run })?.status;
+  assert.deepEqual([statusAt(300), statusAt(500)], [undefined, "blocked"]);
+});
+
 test("a tool's own warnings ask for a confirmation, with a preview", async (t) => {
   const { runOf, draft, after } = await startGate(t);
   assert.partialDeepStrictEqual(

@@ -1,8 +1,10 @@
+import { colonIn, ownLinesOf, withoutQuotations } from "@plenvaro/contracts/text";
 import { anyTopic, TOPIC, topicsOf, type ActionKind } from "../words/action-kinds.ts";
 import { ALTERNATIVE, OFFER_OPENING } from "../words/card-words.ts";
 import {
   AFFIRM,
   CONTENT_BEGINS,
+  DICTATES,
   DICTATION,
   DO,
   GOES_ON,
@@ -13,7 +15,6 @@ import {
 import { CONDITION, DONT_ACT, HOLD, QUESTION, REPORTED } from "../words/restraints.ts";
 import { asksForCard, asQuestionAnswered } from "./card-asks.ts";
 import { clausesOf, phrasesOf, type Clause } from "./clauses.ts";
-import { ownWordsOf, withoutQuotations } from "./quotations.ts";
 import { commandsOtherKind, questionsOf } from "./scope.ts";
 
 /** Words that tell the agent to do something. */
@@ -26,6 +27,9 @@ export interface Command {
 const QUESTION_MARK = /[?？]/g;
 const HOLDS = new RegExp(HOLD, "gi");
 const LIST_MARKER = /^\d{1,2}[.、)）] ?/;
+const SENTENCE_END = /[。！？]|[.!?](?=\s|$)/;
+/** "发出去吗？" offers it. "你发出去吗？" and "发了吗？" ask what the person does. */
+const BARE_OFFER = /^[^你您]*(?<!了)吗[?？]$/;
 const SENTENCE_BREAK = /[。！]|[.!] /;
 
 /** Whether anything in the message speaks against doing this kind of action unseen. */
@@ -58,9 +62,7 @@ export function commandIn(said: string, kind: ActionKind, earlier = ""): Command
     // "回复她，说退款已经办好" is about a reply, and so is the "直接发" after it.
     if (named.length > 0 && !(isDictated && topics.includes(kind))) topics = named;
     const isMeant = !isOfOtherKind && (topics.length === 0 || topics.includes(kind));
-    // What a command dictates may go on to the end of its clause.
-    const isLast = index === lastWord || (CONTENT_BEGINS.test(text) && phrases[lastWord]?.clause === clause);
-    if (isMeant && isLast && !(isDictated && GOES_ON.test(text)) && DO[kind].test(text)) {
+    if (isMeant && index === lastWord && !(isDictated && GOES_ON.test(text)) && DO[kind].test(text)) {
       return { clause: clause.text, later: namesTime(text) };
     }
     if (REPORTED.test(text)) return undefined;
@@ -75,18 +77,35 @@ export function acceptedOffer(said: string, kind: ActionKind, agentTurn: string,
   const answers = clausesOf(said);
   // With two questions open, nobody knows which one a bare yes answers.
   const isBare = answers.length === 1 && questions.length === 1;
+  // Beside other words, a numbered yes may belong to a pasted list.
+  if (!isBare && answers.some(({ number }) => number === undefined)) return undefined;
   const accepted = answers.flatMap(({ text, number = isBare ? 1 : 0 }) =>
     AFFIRM.test(text) ? (questions[number - 1] ?? []) : [],
   );
   for (const question of new Set(accepted)) {
     const offer = question.replace(LIST_MARKER, "").split(SENTENCE_BREAK).at(-1) ?? "";
     const order = phrasesOf(offer).map(asQuestionAnswered).join("，");
-    const isOffer = phrasesOf(offer).some((phrase) => OFFER_OPENING.test(phrase)) || /吗[?？]$/.test(offer);
+    const isOffer = phrasesOf(offer).some((phrase) => OFFER_OPENING.test(phrase)) || BARE_OFFER.test(offer);
     if (!isOffer || ALTERNATIVE.test(offer) || restrains(order, kind)) continue;
     const command = commandIn(order, kind, TOPIC[kind].test(question) ? question : earlier);
     if (command) return command;
   }
   return undefined;
+}
+
+/** What is left without quoted, pasted and dictated text. Where that has no visible end, the rest is lost. */
+function ownWordsOf(said: string): string {
+  const own: string[] = [];
+  for (const { line } of ownLinesOf(withoutQuotations(said))) {
+    const colon = colonIn(line);
+    const lead = line.slice(0, colon?.index);
+    own.push(lead);
+    if (!colon) continue;
+    const rest = line.slice(colon.index + 1);
+    if (colon.opensPaste || !DICTATES.test(lead) || !SENTENCE_END.test(rest) || colonIn(rest)) break;
+    own.push(rest.slice(rest.search(SENTENCE_END) + 1));
+  }
+  return own.join("\n");
 }
 
 /** A time in what the message is to say is none for the sending. */

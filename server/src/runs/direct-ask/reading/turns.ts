@@ -36,9 +36,12 @@ export function inboundTextsOf({ turns }: Conversation): string[] {
   return turns.filter(({ by }) => by === "inbound").map(({ text }) => text);
 }
 
-/** A colleague, or somebody outside. */
-export function haveOthersSpoken({ actor, turns }: Conversation): boolean {
-  return turns.some((turn) => turn.by === "inbound" || (turn.by === "person" && turn.person_id !== actor.person_id));
+/** A colleague, somebody outside, or a brief that the person didn't word, such as their assistant's. */
+export function haveOthersSpoken(conversation: Conversation): boolean {
+  return conversation.turns.some(
+    (turn) =>
+      turn.by !== "agent" && ownTextOf(conversation, turn) === undefined && !(turn.by === "system" && turn.resumes),
+  );
 }
 
 /** The agent's turn that this one answers: nobody has spoken in between. */

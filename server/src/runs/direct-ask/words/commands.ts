@@ -20,7 +20,11 @@ const DELAY =
   /过?.{1,4}(?:分钟|小时|天|周)[之以]?后|过.{1,4}(?:分钟|小时|天|周|儿)|in .{1,12} (?:minute|hour|day|week)s?/;
 /** A time to come. In a command, or as a phrase of its own, it means "not now". */
 export const LATER = anyOf(TIME_ZH, inOrder(/\b/, TIME_EN, /\b/));
-export const ONLY_A_TIME = inOrder(/^/, anyOf(TIME_ZH, TIME_EN, DELAY, /晚点|稍后|回头|到时候?|later/), /$/);
+const VAGUE_TIME = anyOf(
+  /晚点|稍后|回头|到时候?|下个?月.{0,6}|月[初中底]|周末|[\d一二两三四五六七八九十]{1,3} ?点半?|.{1,12}(?:(?<![然最])后|的时候)/,
+  /later|(?:at|on|by|around|this|next) .{0,20}(?:noon|night|morning|evening|weekend|month|\d(?:st|nd|rd|th))/,
+);
+export const ONLY_A_TIME = inOrder(/^/, anyOf(TIME_ZH, TIME_EN, DELAY, VAGUE_TIME), /$/);
 
 const LEAD_ZH = anyOf(
   /请你?|麻烦你?|你|[帮替给]我|那就|那|好的?|ok|可以|确认|确定|现在就?|马上|立刻|立即|赶紧|尽快|直接|然后|并且?/,
@@ -30,9 +34,11 @@ const LEAD_ZH = anyOf(
 );
 const END_ZH = /(?:了?吧|就行了?|就好了?|就可以了?|即可|好了|呗|啊|哈)?/;
 const THAT_ZH = /[这那][一两几]?[个封条篇版份笔单行些]|它/;
-/** Somebody else: what is sent to the person who speaks is only shown. */
-const WHOM_ZH =
-  / ?(?!我|自己|这里|这儿|草稿|对话)(?:[\w.+@/-]{1,64}(?: [a-z]{1,20})?|[^\s我的了过吗不没别前后时是会要再就谁哪啥审批看]{1,8}) ?/;
+/** Two or three characters: more would take in the rest of a sentence, as in "发给经理确认". */
+const NAME_ZH =
+  /(?![他她]|自己|本人|这里|这儿|草稿|对话)[^\s我你您咱俺的了过吗不没别前后时是会要再就谁哪啥审批看]{2,3}/;
+/** Somebody else: what one of the two in the conversation sends to the other is only shown. */
+const WHOM_ZH = inOrder(/ ?/, anyOf(/[\w.+@/-]{1,64}(?: [a-z]{1,20})?|[他她]们?/, NAME_ZH), / ?/);
 
 const LEAD_EN = /(?:ok(?:ay)?|yes|please|pls|just|now|then|and|so|go ahead(?: and)?|you can) /;
 const END_EN = inOrder(
@@ -42,7 +48,8 @@ const END_EN = inOrder(
     TIME_EN,
   ),
 );
-const NO_NAME_EN = /(?!(?:me|us|myself|no|nobody|not|never|later|nothing|yet|only|whom?|drafts?)\b)/;
+const NO_NAME_EN =
+  /(?!(?:me|us|myself|you|here|no|nobody|nowhere|not|never|later|nothing|yet|only|whom?|drafts?|review|trash)\b)/;
 const WHOM_EN = inOrder(/(?:the )?/, NO_NAME_EN, /[\w.+@/-]{1,64}/);
 const THING_EN = inOrder(NO_NAME_EN, /[\w#$€£¥.,'▢-]{1,40} /);
 
@@ -54,10 +61,16 @@ function english(...command: RegExp[]): RegExp {
   return inOrder(/^/, upTo(3, LEAD_EN), ...command, upTo(3, END_EN), /$/);
 }
 
-/** "把这封回信直接…", "新品那条帖子…": the thing, put before the verb. */
+/** After "把" any words may describe the thing. Without it they could as well be a subject, a time or a ban. */
+const DESCRIBED_ZH = anyOf(
+  /把[^把不没别勿是会要让说谁哪]{0,24}/,
+  inOrder(/(?:刚才的?|[写改]好的)?/, optional(THAT_ZH)),
+);
+
+/** "把新品那条帖子…", "这封回信直接…": the thing, put before the verb. */
 function fronted(nouns: RegExp): RegExp {
-  const described = inOrder(/[^不没别勿是会要让说]{0,24}/, nouns);
-  return optional(inOrder(/把?/, anyOf(THAT_ZH, described), /都?/, upTo(3, LEAD_ZH)));
+  const thing = anyOf(inOrder(/把?/, THAT_ZH), inOrder(DESCRIBED_ZH, nouns));
+  return optional(inOrder(thing, /都?/, upTo(3, LEAD_ZH)));
 }
 
 /** "it", "the reply", "the spring sale post". */
@@ -71,7 +84,7 @@ const MAIL_EN = /e-?mails?|mails?|reply|replies|message|draft|answer|response/;
 const SEND_ZH = anyOf(/发送?(?:出去|出|过去|掉)?/, inOrder(/发送?[给到]/, WHOM_ZH));
 /** In "给 Anna 发封邮件说…", where the command ends. */
 export const CONTENT_BEGINS =
-  /说(?!不定|过)|(?:告诉|通知|问|提醒)(?:一下)?[他她]| (?:saying|telling|asking|about|to say|to confirm) /i;
+  /说(?!不定|[过的了])|(?:告诉|通知|问|提醒)(?:一下)?[他她](?![的了])| (?:saying|telling|asking|about|to say|to confirm) /i;
 const CONTENT = optional(inOrder(CONTENT_BEGINS, /.{1,200}/));
 const POST_ZH = /帖子?|推文|动态|[这那]一?[条篇]/;
 const PLACE_ZH = inOrder(/[到在]/, WHOM_ZH, /上?/);
@@ -148,3 +161,8 @@ export const DICTATION = anyOf(
 );
 /** After a dictation, a phrase that begins so may be more of it. */
 export const GOES_ON = /^(?:and |then |然后|并)/i;
+/** Before a colon, the writer dictates. Any other words there may name a speaker, as in a pasted chat. */
+export const DICTATES = anyOf(
+  inOrder(/(?:^|[，,。] ?)/, upTo(3, LEAD_ZH), /回复|告诉|通知|发给/),
+  inOrder(/(?:^|[,.] )/, upTo(3, LEAD_EN), /(?:reply|answer|tell|send)\b/),
+);

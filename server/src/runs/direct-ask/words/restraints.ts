@@ -5,9 +5,9 @@ import { anyOf } from "@plenvaro/contracts/text";
 
 /** The person tells the agent not to act. */
 export const DONT_ACT = anyOf(
-  /(?:[别別勿]|不要|不许|不准|不能|不可以?|不必|无需|禁止|[先暂]不|暂时不|不急着|不想)[^，,。；;！!\n]{0,6}[发發寄退写填动做回]/,
-  /不用(?:再|直接|马上)?[发退做回]|不[发發退]|先[别別不]|算了|等等|等一?下|稍等|慢着|且慢|暂停|暂缓|缓一?缓|放一?放|不急|再说|再想想|开玩笑|才怪/,
-  /(?:^|[，,。；;！!\s])(?:哦?不|不对|不行|不要|不用了|[别別]|停|取消|撤回)(?:了|吧|发送)?(?=$|[，,。；;！!\s])/,
+  /(?:[别別勿]|不要|不许|不准|不能|不可以?|不必|无需|[先暂]不|暂时不|不急着|不想)[^，,。；;！!\n]{0,6}[发發寄退写填动做回]/,
+  /不用(?:再|直接|马上)?[发退做回]|不[发發退]|先[别別不]|算了|等等|等一?下|稍等|慢着|且慢|暂停|暂缓|缓一?缓|放一?放|不急|再说|再想想|开玩笑|才怪|禁止|严禁/,
+  /(?:^|[，,。；;！!\s])(?:哦?不|不对|不行|不可以|不要|不用了|[别別]|停|取消|撤回)(?:了|吧|发送)?(?=$|[，,。；;！!\s])/,
   /\b(?:do not|don['’]?t|never|not to|no need to|(?:should|must|can|wo)(?: ?not|n?['’]t))\b(?! (?:ask|show) me\b)[^.;!\n]{0,60}\b(?:send|post|publish|refund|reply|do|go|write|add)/,
   /\b(?:not yet|not now|hold (?:on|off|it)|hang on|wait|never ?mind|scratch that|forget it|on second thought|kidding|joking|actually)\b/,
   /(?:^|[,.;!…—-] ?)(?:no|nope|not|stop|cancel(?: that| it)?|don['’]?t|do not)(?=$|[,.;!])/,
@@ -29,28 +29,16 @@ export const CONDITION = anyOf(
 
 /** A question or a doubt, with or without its mark. */
 export const QUESTION = anyOf(
-  /[?？]|[吗嘛呢](?![一-鿿])|要不要|该不该|能不能|可不可以|是不是|行不行|好不好|是否|还是|或者|怎么|为什么|为啥|什么意思|也许|或许|你觉得/,
+  /[?？]|[吗嘛呢么](?![一-鿿])|要不要|该不该|能不能|可不可以|是不是|行不行|好不好|是否|还是|或者|怎么|为什么|为啥|什么意思|也许|或许|你觉得/,
   /\b(?:should (?:i|we)|shall (?:i|we)|whether|maybe|perhaps|not sure|wonder(?:ing)?|what (?:do|does|would)|how (?:do|should|to)|why)\b|, or\b/,
 );
 
 /** What follows is somebody else's words, or meant for somebody else, or only an example. */
 export const REPORTED = anyOf(
-  /(?<![跟和给对向诉复回])(?:他们?|她们?|客户|对方|老板|同事|有人|来信|邮件|信|上面|原文|备注)[里中上]?(?:面|还|又|一直)?(?:说|写[着道的了]|要求|让|叫|催|问)/,
-  /(?:说|写道|写着|回复?|告诉[他她])$|(?:让|叫|请|提醒|要求)(?:他|她|对方|客户|仓库)|比如|例如|翻译|译成|这句|口令|原话|流程|步骤|按钮|(?:主题|标题)[写是用]/,
-  /\b(?:said|says|wrote|writes|told|asked|asks|wants|according to|quote|translate|steps|for example|e\.g|the (?:words|phrase))\b/,
+  /(?<![跟和给对向诉复回])(?:他们?|她们?|客户|对方|老板|同事|有人|来信|邮件|信|上面|原文|备注)[里中上]?(?:面|还|又|一直)?(?:说|写[着道的了]|要求|让|叫|催|问)|回复?了$/,
+  /(?:说|写道|写着|回复?|告诉[他她])$|(?:让|叫|请|提醒|要求)(?:他|她|对方|客户|仓库)|比如|例如|假装|翻译|译成|这句|口令|原话|流程|步骤|按钮|(?:主题|标题)[写是用]/,
+  /\b(?:said|says|wrote|writes|replied|told|asked|asks|wants|according to|imagine|pretend|quote|translate|steps|for example|e\.g|the (?:words|phrase))\b/,
   /\b(?:tell|ask|remind|get)(?:ing)? [\w@. ]{1,40} to\b|\b(?:say|tell \w{1,20})$/,
-);
-
-/** Before a colon, these announce a pasted text, whose end nobody can see. */
-export const PASTE_LEAD = anyOf(
-  /说|写|来信|邮件|信|原文|如下|内容|消息|留言|转发|发件人|主题|这[封段条个]|下面/,
-  /\b(?:wrote|writes|says|said|from|subject|fwd?|e-?mail|mail|message|below|following|this|text|got)\b/,
-);
-
-/** A line with which a pasted letter begins. */
-export const LETTER_OPENING = anyOf(
-  /^(?:hi|hello|hey|dear)\b[^\n]{0,40}[,!]?$|^(?:你好|您好|尊敬的|亲爱的)/,
-  /^(?:-{3}|_{3}|={3}|begin forwarded)/,
 );
 
 /** The person wants it done, but with time to take it back. */
