@@ -6,7 +6,7 @@ import { authenticateCaller } from "./authentication.ts";
 import { failure } from "./envelopes.ts";
 import type { GatewayDeps } from "./gateway-deps.ts";
 import { openApiDocument } from "./open-api.ts";
-import { limitBody, MAX_BODY_BYTES } from "./request-body.ts";
+import { bodyBytes, limitBody, MAX_BODY_BYTES } from "./request-body.ts";
 import { assignmentOf, namedAssignment, type GatewayEnv } from "./request-context.ts";
 import { collectRoutes } from "./route-table.ts";
 import { needsAssignment, type Route, type RouteContext, type RouteDeclaration } from "./route.ts";
@@ -60,7 +60,12 @@ async function serve(
 ): Promise<Response> {
   const isWrite = declaration.method !== "get";
   if (declaration.auth !== "public") identifyCaller(context, declaration, deps);
-  if (isWrite) await limitBody(context, declaration.maxBodyBytes ?? MAX_BODY_BYTES);
+  if (isWrite) await limitBody(context, declaration.maxBodyBytes ?? MAX_BODY_BYTES, declaration.tooLarge);
+  if (isWrite && declaration.auth !== "public") {
+    // A caller can hold the body back until they have lost their rights. What counts is who they are once it is in.
+    if (declaration.body) await bodyBytes(context);
+    identifyCaller(context, declaration, deps);
+  }
   // Refusals become responses in here already, since they are replayed like any other.
   return requests.answerOnce(context, () =>
     answering(context, deps, () => {

@@ -21,17 +21,21 @@ export function bodyBytes(context: RouteContext): Promise<ArrayBuffer> {
 }
 
 /** Afterwards the body can be read whole, in whatever form: it is within the limit. */
-export async function limitBody(context: RouteContext, maxBytes: number): Promise<void> {
+export async function limitBody(context: RouteContext, maxBytes: number, refusal?: string): Promise<void> {
   const declaredLength = context.req.header("Content-Length");
   if (declaredLength !== undefined) {
     // The HTTP parser hands over no more than was declared.
-    if (Number(declaredLength) > maxBytes) throw tooLarge(maxBytes);
+    if (Number(declaredLength) > maxBytes) throw tooLarge(maxBytes, refusal);
     return;
   }
   const stream = context.req.raw.body;
   if (!stream) return;
   const bytes = await readAtMost(stream, maxBytes).catch(brokenOff);
-  if (!bytes) throw tooLarge(maxBytes);
+  if (!bytes) {
+    // Left unread, the rest would block the connection's next request. The HTTP server cuts off one that goes on.
+    stream.pipeTo(new WritableStream()).catch(() => undefined);
+    throw tooLarge(maxBytes, refusal);
+  }
   const { url, method, headers, signal } = context.req.raw;
   context.req.raw = new Request(url, { method, headers, signal, body: bytes });
 }
@@ -71,9 +75,9 @@ async function readAtMost(stream: ReadableStream<Uint8Array>, maxBytes: number):
   return new Blob([Buffer.concat(chunks)]);
 }
 
-function tooLarge(maxBytes: number): ApiError {
+function tooLarge(maxBytes: number, refusal: string | undefined): ApiError {
   const megabytes = Number((maxBytes / MAX_BODY_BYTES).toFixed(1));
-  return new ApiError("invalid_input", `请求体太大了（最多 ${megabytes} MB）`);
+  return new ApiError("invalid_input", refusal ?? `请求体太大了（最多 ${megabytes} MB）`);
 }
 
 function brokenOff(cause: unknown): never {

@@ -36,6 +36,8 @@ export interface RouteDeclaration {
   body?: ZodType;
   /** For a route that reads more than the usual megabyte. */
   maxBodyBytes?: number;
+  /** What a larger body is refused with, in place of the usual sentence. */
+  tooLarge?: string;
   returns: string;
   scopes?: string[];
   /** Why a remote assistant may not call it. */

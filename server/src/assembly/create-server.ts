@@ -67,7 +67,8 @@ export async function createServer(options: ServerOptions = {}): Promise<Running
   try {
     const directory = options.dataDir ? makePrivateDirectory(options.dataDir) : temporaryDirectory(endings);
     const files = new FileDirectory(directory, context).owner(declaredFiles([ASSEMBLY, ...features]).ofServer, endings);
-    const base = { ...files, env, clock, report, onStop: endings.onStop, onClose: endings.onClose };
+    const trace = createAsyncTraceScope();
+    const base = { ...files, env, clock, report, trace, onStop: endings.onStop, onClose: endings.onClose };
     const services = openServices(base, options);
     const blobs = openBlobStore({ clock, env: { ...env, PLENVARO_DATA_DIR: directory } });
     brands = new BrandContainer(() => server, { ...context, blobs });
@@ -77,7 +78,6 @@ export async function createServer(options: ServerOptions = {}): Promise<Running
       mode: options.mode ?? (options.dataDir ? "live" : "memory"),
       loginMode: options.loginMode ?? "local",
       app: new Hono(),
-      trace: createAsyncTraceScope(),
       features,
       brands,
       ownerEmail: () => services.identity.requirePerson(services.startup.person_id).email,

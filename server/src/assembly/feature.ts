@@ -6,6 +6,7 @@ import type { AssistantExtension } from "../assistant/ports.ts";
 import type { ChangeExecutor } from "../cards/change-executor.ts";
 import type { Deliverer, DeliveryStep } from "../cards/deliverer.ts";
 import type { RunPart, ToolOffer } from "../runs/run-part.ts";
+import type { DashboardPart } from "../workstation/dashboard-part.ts";
 import type { Brand } from "./brand.ts";
 import type { Environment, Server } from "./server.ts";
 
@@ -40,6 +41,8 @@ export interface Feature<Module = unknown, Shared = unknown> {
   listeners?: Record<string, Listener<Module>>;
   /** By port of the personal assistant. */
   assistant?: AssistantExtension;
+  /** The sources that it connects for dashboards and reports, and the names of its records on cards. */
+  dashboard?: DashboardPart<Module>;
 }
 
 export interface FeatureFile {

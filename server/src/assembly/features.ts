@@ -8,15 +8,18 @@ import { company } from "../organizations/company/feature.ts";
 import { duplicates } from "../organizations/duplicates/feature.ts";
 import { organizations } from "../organizations/feature.ts";
 import { joins } from "../organizations/joins/feature.ts";
-import { memberships } from "../organizations/joins/membership/feature.ts";
+import { memberships } from "../organizations/memberships/feature.ts";
 import { ownerTools } from "../organizations/owner-tools/feature.ts";
 import { people } from "../organizations/people/feature.ts";
 import { positions } from "../positions/feature.ts";
+import { reports } from "../reports/feature.ts";
 import { runs } from "../runs/feature.ts";
 import { recorder } from "../runs/recorder/feature.ts";
 import { secretary } from "../secretary/feature.ts";
 import { archive } from "../work/archive/feature.ts";
 import { work } from "../work/feature.ts";
+import { workstation } from "../workstation/feature.ts";
+import { roleRules } from "../workstation/rules/feature.ts";
 import type { Feature } from "./feature.ts";
 
 /** They start in this order. While one starts or installs, it can reach only those above it. */
@@ -40,4 +43,7 @@ export const FEATURES: readonly Feature[] = [
   archive,
   secretary,
   assistant,
+  roleRules,
+  workstation,
+  reports,
 ];

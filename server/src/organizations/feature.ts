@@ -8,15 +8,26 @@ import {
 } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { createCharts, type Charts } from "./chart/charts.ts";
-import { ORG_FILE, ORG_MIGRATIONS } from "./org-store.ts";
+import { ORG_FILE, ORG_MIGRATIONS } from "./chart/org-store.ts";
 import type { Org } from "./org.ts";
-import { createOrganizations, type Organizations } from "./organizations.ts";
-import { tieToOwnersCompany } from "./pick-company.ts";
-import { createRolesPort } from "./roles-port.ts";
+import { createOrganizations, type Organizations } from "./directory/organizations.ts";
+import { tieToOwnersCompany } from "./directory/pick-company.ts";
+import { createRolesPort } from "./positions/roles-port.ts";
 
 /**
  * Companies and their brands, and in each brand the positions, who holds them and over which ranges.
  * `server.shared(organizations).chartOf(workspace_id)` reads without an install; `brand.use(organizations)` also writes.
+ *
+ * This feature is `directory/` (companies, their brands and modes, who belongs to which), `chart/` (what is read) and
+ * `positions/`, `assignments/` and `ranges/` (what is changed). Each of the other directories is a feature on top of it:
+ *
+ * - `people/`: invitations to a brand, leaving and offboarding, proposals to change its policy
+ * - `memberships/`: applying to another server, and being applied to
+ * - `joins/`: folding a person's own workspace into a brand
+ * - `company/`: company mode, offers among peers, the routing of cards, company-wide invitations, company facts
+ * - `duplicates/` and `owner-tools/`
+ *
+ * They all address their cards and read the decisions through `org-cards.ts`.
  */
 export const organizations: Feature<Org, Organizations & Charts> = defineFeature({
   name: "organizations",
@@ -34,7 +45,7 @@ export const organizations: Feature<Org, Organizations & Charts> = defineFeature
   },
   routes: (orgOf, server): Route[] => [
     ...organizationRoutes(server.shared(organizations)),
-    ...roleRoutes(createRolesPort(server.roles, server.shared(organizations).roleCopies)),
+    ...roleRoutes(createRolesPort(server.roles)),
     ...orgPositionRoutes(orgOf),
     ...orgAssignmentRoutes(orgOf),
     ...orgRangeRoutes(orgOf),

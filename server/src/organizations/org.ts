@@ -33,7 +33,6 @@ export function createOrg(brand: Brand, charts: Charts): Org {
     brand,
     chart: charts.chartOf(brand.id),
     store: charts.orgStoreOf(brand.id),
-    roleCopies: charts.roleCopies,
     reshape: charts.reshape,
     rangeSources: charts.rangeSources,
     emit: (by, type, payload) =>

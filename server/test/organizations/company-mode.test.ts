@@ -1,12 +1,15 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { BrandRow, CompanyInvitation, CompanyModeSetup, OrganizationView } from "@plenvaro/api";
+import { defineFeature } from "../../src/assembly/feature.ts";
+import { cards } from "../../src/cards/feature.ts";
 import { profile } from "../../src/onboarding/profile/feature.ts";
+import { company } from "../../src/organizations/company/feature.ts";
 import { COMPANY_NOTICE_CARD, COMPANY_NOTICE_LEAVE } from "../../src/organizations/company/mode/company-notice.ts";
 import { organizations } from "../../src/organizations/feature.ts";
 import { people } from "../../src/organizations/people/feature.ts";
 import { OFFBOARDING_CARD } from "../../src/organizations/people/offboarding/offboarding-card.ts";
-import { pickCompany, tieToOwnersCompany } from "../../src/organizations/pick-company.ts";
+import { pickCompany, tieToOwnersCompany } from "../../src/organizations/directory/pick-company.ts";
 import { dataOf, startTestServer, type Person } from "../../src/testing/index.ts";
 import { cardAt, cardsOf, changeFor, decide, draftFor, stage } from "../cards/card-kit.ts";
 import { startPeers, waitingFor } from "./company-kit.ts";
@@ -98,6 +101,48 @@ test("a brand's last owner neither leaves by the notice nor is offboarded, and l
     revoked_assignments: 2,
   });
   assert.equal(identity.requireWorkspace(workspace_id).owner_id, bo.person_id);
+});
+
+test("of a brand's two owners who are seen off at once, one stays, and has lost nothing anywhere", async (t) => {
+  const { server, owner, ada, bo, org_id, rolesOf } = await startPeers(t);
+  const elsewhere = await server.addBrand();
+  const { workspace_id } = elsewhere;
+  for (const { person_id } of [ada, bo]) await server.addPerson({ person_id, workspace_id, role_id: "common.owner" });
+  await dataOf(elsewhere.post(`/v1/org/assignments/${elsewhere.assignment_id}/revoke`));
+  const { members } = await server.inside.brands.forWorkspace(owner.workspace_id).use(company);
+
+  const results = await Promise.allSettled(
+    [ada, bo].map(({ person_id }) => members.offboard(owner, org_id, person_id)),
+  );
+  assert.deepEqual(
+    results.map(({ status }) => status),
+    ["fulfilled", "rejected"],
+  );
+  assert.deepEqual([rolesOf(bo), rolesOf(bo, workspace_id)], [["common.member"], ["common.owner"]]);
+});
+
+test("company mode isn't open until every colleague has the notice, so a failure can be made up for", async (t) => {
+  let created = 0;
+  const fullDisk = defineFeature({
+    name: "full-disk",
+    start: (server) =>
+      server.shared(cards).wrapBus((bus) => ({
+        ...bus,
+        create: (input) => (++created === 2 ? Promise.reject(new Error("disk full")) : bus.create(input)),
+      })),
+  });
+  const { ada, bo, setMode } = await startPeers(t, [fullDisk]);
+  assert.equal((await setMode("company")).status, 500);
+  await dataOf(setMode("company"));
+  for (const person of [ada, bo]) await noticeOf(person);
+});
+
+test("putting the notice off is no answer, whichever option was marked", async (t) => {
+  const { server, ada, setMode, answer, rolesOf } = await startPeers(t);
+  await dataOf(setMode("company"));
+  const defer_until = new Date(Date.parse(server.now()) + 3_600_000).toISOString();
+  await answer(ada, await noticeOf(ada), { ...LEAVE, action: "defer", defer_until });
+  assert.deepEqual(rolesOf(ada), ["common.member"]);
 });
 
 test("an administrator invites to several brands at once, which makes peers of one person's company", async (t) => {

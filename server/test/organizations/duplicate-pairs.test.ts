@@ -60,3 +60,15 @@ test("approving a pair of which one is gone changes nothing", async (t) => {
   await answer(owner, card.id);
   assert.deepEqual([groups().get(keep)?.members.length, await decisions()], [1, []]);
 });
+
+test("a merge widens what its holders may touch, so among peers too it is an owner's to decide", async (t) => {
+  const { server, owner, ada } = await startPeers(t);
+  for (const name of ["Acme", "ACME"])
+    server.inside.roles.rangeGroups.create({ workspace_id: owner.workspace_id, name });
+  await server.advance(DAY_MS);
+  const asked = await Promise.all([owner, ada].map((person) => waitingFor(person, DUPLICATE_CARD)));
+  assert.deepEqual(
+    asked.map(({ length }) => length),
+    [1, 0],
+  );
+});

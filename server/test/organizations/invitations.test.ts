@@ -105,6 +105,30 @@ test("an inviter can't sign in as somebody who may do more than they", async (t)
   }
 });
 
+test("an invitation is worth no more than its inviter's right is when it is accepted", async (t) => {
+  const server = await startTestServer(t);
+  const mei = await server.addPerson({ role_id: "common.owner" });
+  const { token } = await invite(mei, { email: "back-door@example.com", position_id: "owner" });
+  await dataOf(server.owner.post(`/v1/org/assignments/${mei.assignment_id}/revoke`));
+
+  await assertRefused(server.stranger.post(ACCEPT, { token }), "not_found", BAD_LINK);
+  assert.equal((await dataOf(server.owner.get<InvitationView[]>("/v1/org/invitations")))[0]?.state, "revoked");
+});
+
+test("the founder of another company can't sign in as somebody whom this one is waiting for", async (t) => {
+  const server = await startTestServer(t);
+  const { identity } = server.inside;
+  const email = "awaited@example.com";
+  await dataOf(server.owner.post(`/v1/organizations/${companyOf(server).id}/members`, { email, brands: [] }));
+  const { id: person_id } = identity.createPerson({ name: "Outsider", email: "outsider@example.com" });
+  const { id: workspace_id } = identity.createWorkspace({ name: "Other", kind: "shared", owner_id: person_id });
+  const { token } = await invite(await server.addPerson({ person_id, workspace_id, role_id: "common.owner" }), {
+    email,
+  });
+
+  await assertRefused(server.stranger.post(ACCEPT, { token }), "forbidden");
+});
+
 test("an invitation's link opens the built-in page", async (t) => {
   const server = await startTestServer(t);
   const { token } = await invite(server.owner, { email: "a@example.com" });

@@ -3,7 +3,7 @@ import { test, type TestContext } from "node:test";
 import type { JoinView } from "@plenvaro/api";
 import { organizations } from "../../src/organizations/feature.ts";
 import { dataOf, startTestServer } from "../../src/testing/index.ts";
-import { assertRefused, brandOf, decideCard, eventsOf, queueOf } from "./people-kit.ts";
+import { approveAfterAll, assertRefused, brandOf, decideCard, eventsOf, queueOf } from "./people-kit.ts";
 
 const shop = (name: string) => ({ kind: "store", id: `${name}.myshopify.com` });
 
@@ -40,7 +40,7 @@ test("an approved join folds a person's objects into the company's, and leaving 
   await assertRefused(start(server.owner), "not_found");
   await assertRefused(leave(), "conflict", "这次 Join 还没落地，没有别名可断");
 
-  await decideCard(server, server.owner, { action: "approve" });
+  await approveAfterAll(server);
   const companyLine = roles.productLines.get(line.id)?.superseded_by;
   assert.equal(roles.productLines.get(companyLine ?? "")?.workspace_id, mei.workspace_id);
   assert.equal(roles.rangeGroups.get(same.id)?.superseded_by, theirs.id);
@@ -91,4 +91,12 @@ test("a rejected join changes nothing, and an edited one goes row by row as it w
     joins.map(({ status }) => status),
     ["rejected", "completed"],
   );
+});
+
+test("a join takes nothing from a workspace that has stopped being the person's", async (t) => {
+  const { server, roles, mei, same, theirs } = await meiAsksToJoin(t);
+  for (const { id } of roles.assignments.listByWorkspace(same.workspace_id)) roles.assignments.revoke(id);
+
+  await decideCard(server, server.owner, { action: "approve" });
+  assert.deepEqual([roles.rangeGroups.list(mei.workspace_id), roles.rangeGroups.get(same.id)], [[theirs], same]);
 });

@@ -1,11 +1,23 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { request as startRequest, type IncomingMessage } from "node:http";
 import { test } from "node:test";
 import type { PolicyProposalView, PolicyView } from "@plenvaro/api";
 import { UNCLAIMED_OWNER } from "@plenvaro/work";
 import { people } from "../../src/organizations/people/feature.ts";
 import { dataOf, startTestServer } from "../../src/testing/index.ts";
 import { work } from "../../src/work/feature.ts";
-import { assertRefused, brandOf, decideCard, eventsOf, invite, queueOf, setMode } from "./people-kit.ts";
+import { decide } from "../cards/card-kit.ts";
+import {
+  approveAfterAll,
+  assertRefused,
+  brandOf,
+  decideCard,
+  eventsOf,
+  invite,
+  queueOf,
+  setMode,
+} from "./people-kit.ts";
 
 test("a peer leaves: her todos return to the pool, her matters stay in sight, and her connections go", async (t) => {
   const server = await startTestServer(t);
@@ -73,6 +85,20 @@ test("a removed owner's open invitations go with her, and a failing disconnect d
   assert.equal(server.reports.length, 1);
 });
 
+test("a request that an owner began and held back does nothing once she is removed", async (t) => {
+  const server = await startTestServer(t);
+  const mei = await server.addPerson({ role_id: "common.owner" });
+  const pal = await server.addPerson();
+  const content = JSON.stringify({ person_id: pal.person_id });
+  const headers = { ...mei.headers, "content-length": content.length, expect: "100-continue" };
+  const held = startRequest(`${server.url}/v1/org/owner-transfer`, { method: "POST", headers, agent: false });
+  await once(held, "continue");
+
+  await dataOf(server.owner.delete(`/v1/org/members/${mei.person_id}`));
+  const [answer] = (await once(held.end(content), "response")) as [IncomingMessage];
+  assert.deepEqual([answer.resume().statusCode, eventsOf(server, "owner.transferred")], [401, []]);
+});
+
 test("the policy changes only as it was approved, and the last change can be undone", async (t) => {
   const server = await startTestServer(t);
   const { owner } = server;
@@ -82,13 +108,17 @@ test("the policy changes only as it was approved, and the last change can be und
   const initial = await policy();
   const change = { global_caps: { max_amount: 50 }, separation_of_duties: ["refund"] };
 
-  await assertRefused((await server.addPerson()).post("/v1/org/policy/proposals", change), "forbidden");
+  const peer = await server.addPerson();
+  setMode(server, "peers");
+
+  await assertRefused(peer.post("/v1/org/policy/proposals", change), "forbidden");
   for (const decision of [
     { action: "reject" },
     { action: "approve", selected_option_id: "before" },
     { action: "approve_edited", edited_payload: { after: { global_caps: 7 } } },
   ]) {
     const refused = await propose(change);
+    assert.deepEqual(await queueOf(peer), [], "she could edit it into any policy");
     await decideCard(server, owner, decision);
     assert.deepEqual(await policy(), initial);
     await assertRefused(undo(refused), "conflict");
@@ -97,7 +127,7 @@ test("the policy changes only as it was approved, and the last change can be und
   const first = await propose(change);
   assert.deepEqual(await policy(), initial);
   await server.restart();
-  await decideCard(server, owner, { action: "approve" });
+  await approveAfterAll(server);
   assert.deepEqual(await policy(), { ...initial, ...change });
 
   const second = await propose({ separation_of_duties: [] });
@@ -110,4 +140,18 @@ test("the policy changes only as it was approved, and the last change can be und
   await assertRefused(undo(first), "conflict");
   await dataOf(undo(second));
   assert.deepEqual(await policy(), { ...initial, ...change });
+});
+
+test("undoing a policy change restores what it replaced, not what held when it was proposed", async (t) => {
+  const server = await startTestServer(t);
+  const { owner } = server;
+  const propose = (max_amount: number) =>
+    dataOf(owner.post<PolicyProposalView>("/v1/org/policy/proposals", { global_caps: { max_amount } }));
+  const [first, second] = [await propose(50), await propose(20)];
+  for (const { id } of [first, second]) {
+    await dataOf(decide(owner, id));
+    await server.advance(0);
+  }
+  await dataOf(owner.post(`/v1/org/policy/proposals/${second.id}/undo`));
+  assert.deepEqual((await dataOf(owner.get<PolicyView>("/v1/org/policy"))).global_caps, { max_amount: 50 });
 });

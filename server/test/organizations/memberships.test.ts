@@ -7,11 +7,22 @@ import { join } from "node:path";
 import { test } from "node:test";
 import type { InviteCodeView, LocalPeer, MembershipRequestView } from "@plenvaro/api";
 import { defineFeature } from "../../src/assembly/feature.ts";
-import { memberships } from "../../src/organizations/joins/membership/feature.ts";
-import { peerOf, type Announcement } from "../../src/organizations/joins/membership/local-network.ts";
-import { INVITES_FILE, membershipStoreOf } from "../../src/organizations/joins/membership/membership-store.ts";
+import { companyKey } from "../../src/organizations/directory/company-key.ts";
+import { memberships } from "../../src/organizations/memberships/feature.ts";
+import { peerOf, type Announcement } from "../../src/organizations/memberships/local-network.ts";
+import { INVITES_FILE, membershipStoreOf } from "../../src/organizations/memberships/membership-store.ts";
 import { cookieOf, dataOf, startTestServer, type Client, type InProcessServer } from "../../src/testing/index.ts";
-import { assertRefused, brandOf, companyOf, decideCard, eventsOf, queueOf } from "./people-kit.ts";
+import {
+  approveAfterAll,
+  assertRefused,
+  brandOf,
+  companyOf,
+  decideCard,
+  eventsOf,
+  invite,
+  queueOf,
+  setMode,
+} from "./people-kit.ts";
 
 const MEI = { name: "Mei", email: "mei@example.com" };
 const JOINS = "/v1/memberships/joins";
@@ -34,7 +45,7 @@ test("a person applies to another server with its invite code, is approved, and 
   assert.equal(remote?.label, office.inside.identity.requireWorkspace(office.owner.workspace_id).brand.name);
   await assertRefused(enter(), "conflict", "对方还没同意");
 
-  await decideCard(office, office.owner, { action: "approve" });
+  await approveAfterAll(office);
   await home.restart();
   assert.deepEqual(await statusesOf(home.owner), ["approved/approved"]);
   assert.deepEqual(eventsOf(office, "membership.claimed"), []);
@@ -74,7 +85,13 @@ test("a request needs a live code and an address that is nobody's, also when it 
   const send = (input: object) => apply(home.owner, { url: office.url, ...input });
   const elsewhere = await office.addPerson({ workspace_id: (await office.addBrand()).workspace_id });
 
-  for (const email of [office.inside.ownerEmail(), identity.requirePerson(elsewhere.person_id).email.toUpperCase()]) {
+  const [active, former] = [elsewhere, await office.addPerson()].map(({ person_id }) =>
+    identity.requirePerson(person_id),
+  );
+  await dataOf(office.owner.delete(`/v1/org/members/${former?.id}`));
+  await invite(office.owner, { email: "awaited@example.com", position_id: "owner" });
+
+  for (const email of [office.inside.ownerEmail(), active?.email.toUpperCase(), former?.email, "awaited@example.com"]) {
     await assertRefused(send({ code: once, email }), "conflict", "这个邮箱已经是这里一位成员的了，换一个再申请");
   }
   const { id } = await dataOf(send({ code: once }));
@@ -91,6 +108,27 @@ test("a request needs a live code and an address that is nobody's, also when it 
   await dataOf(decide("reject"));
   assert.deepEqual(await queueOf(office.owner), []);
   assert.deepEqual(await statusesOf(home.owner), ["rejected/rejected"]);
+});
+
+test("only an owner lets somebody in, also among peers, and strangers can't crowd out who has a code", async (t) => {
+  const office = await startTestServer(t);
+  const [peer, coOwner] = [await office.addPerson(), await office.addPerson({ role_id: "common.owner" })];
+  setMode(office, "peers");
+  const company = office.inside.identity.updateOrganization(companyOf(office).id, { discoverable: true });
+  const send = (email: string, key: object) =>
+    office.stranger.post(REQUESTS, { person: { name: "Pal", email }, ticket_hash: "0".repeat(64), ...key });
+  const uninvited = (index: number) => send(`pal${index}@example.com`, { company_key: companyKey(company) });
+
+  await dataOf(uninvited(0));
+  assert.deepEqual(await queueOf(peer), []);
+  await dataOf(office.owner.post(`/v1/org/assignments/${coOwner.assignment_id}/revoke`));
+  const formerOwner = await office.addPerson({ person_id: coOwner.person_id });
+  await decideCard(office, formerOwner, { action: "approve" });
+  assert.deepEqual(eventsOf(office, "membership.approved"), []);
+
+  for (let index = 1; index < 50; index++) await dataOf(uninvited(index));
+  await assertRefused(uninvited(50), "conflict");
+  await dataOf(send(MEI.email, { code: await codeOf(office.owner) }));
 });
 
 test("a peer's failures are told apart from its refusals, and its redirects aren't followed", async (t) => {

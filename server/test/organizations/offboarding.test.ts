@@ -5,6 +5,7 @@ import { defineFeature } from "../../src/assembly/feature.ts";
 import { people } from "../../src/organizations/people/feature.ts";
 import { dataOf, givePosition, startTestServer } from "../../src/testing/index.ts";
 import { work } from "../../src/work/feature.ts";
+import { cardsOf, draftFor } from "../cards/card-kit.ts";
 import { assertRefused, brandOf, decideCard, queueOf, raiseCard, setMode } from "./people-kit.ts";
 
 test("a supervisor is offboarded: her card lies with the owner, her work with the successor", async (t) => {
@@ -16,7 +17,10 @@ test("a supervisor is offboarded: her card lies with the owner, her work with th
   const meiThere = await server.addPerson({ person_id: mei.person_id, workspace_id: otherBrand });
   setMode(server, "company");
   await dataOf(owner.put("/v1/org/positions/customer-care/supervisor", { person_id: mei.person_id }));
-  const supervised = await raiseCard(server, { person: mei.person_id, via: "scope_manager" });
+  const proposer = { kind: "agent", id: lin.assignment_id, assignment_id: lin.assignment_id } as const;
+  const draft = draftFor([], { body: "Hi" }, { role_id: "dtc.support", proposer });
+  const supervised = await cardsOf(server).propose({ ...draft, routing: { ...draft.routing, rule: "scope_manager" } });
+  assert.equal((await queueOf(mei))[0]?.id, supervised.id);
   await raiseCard(server, { person: mei.person_id, via: "explicit" });
   const staying = await raiseCard(server, { person: mei.person_id, via: "scope_manager" }, otherBrand);
   const desk = (await brandOf(server).use(work)).work;
@@ -85,4 +89,40 @@ test("a leaver's work memory moves only after approval, also over a restart", as
     assert.deepEqual(done.splice(0), [outcome]);
   }
   assert.deepEqual(await dataOf(server.owner.get("/v1/org/archived-skills")), []);
+});
+
+test("an offboarding that broke off is completed by asking again, as it was first asked for", async (t) => {
+  const failing = new Set(["tasks", "skills", "memory"]);
+  const done: string[] = [];
+  const step = (name: string, count: number) => async () => {
+    if (failing.delete(name)) throw new Error(`${name} is down`);
+    done.push(name);
+    return count;
+  };
+  const later = defineFeature({
+    name: "later",
+    start(server) {
+      const slots = server.shared(people);
+      slots.handOverScheduledTasks = step("tasks", 4);
+      slots.skills = { archive: step("skills", 3), erase: step("erased skills", 2), listArchived: async () => [] };
+      const erase = () => step("memory", 0)().then(() => undefined);
+      slots.memory = { sort: async () => ({ work: ["w"], personal: [] }), migrate: async () => undefined, erase };
+      return undefined;
+    },
+  });
+  const server = await startTestServer(t, { features: [later] });
+  const [mei, lin] = [await server.addPerson({ name: "Mei" }), await server.addPerson({ name: "Lin" })];
+  const offboard = (input: object, by = server.owner) =>
+    by.post<{ summary: string }>(`/v1/org/members/${mei.person_id}/offboard`, input);
+
+  await assertRefused(offboard({ handover_to: lin.person_id }), "internal");
+  await assertRefused(mei.get("/v1/me"), "unauthenticated");
+  await assertRefused(offboard({}, lin), "forbidden");
+  while (failing.size > 0) {
+    await server.restart();
+    await assertRefused(offboard({ personal_layer: "erase" }), "internal");
+  }
+  assert.match((await dataOf(offboard({}))).summary, /（1 条分配.*4 个定时任务转给了 Lin.*归档了 3 条.*1 条工作相关/);
+  assert.deepEqual([done, (await queueOf(server.owner)).length], [["tasks", "skills", "memory"], 1]);
+  await assertRefused(offboard({}), "not_found");
 });

@@ -98,6 +98,11 @@ test("a brand keeps its last owner", async (t) => {
   assert.match((await refusalOf(revoke(ann.assignment_id)))[1] ?? "", /already revoked/);
   assert.deepEqual(await refusalOf(revoke(owner.assignment_id)), ["conflict", last]);
 
+  // What a kill leaves of an invitation that was being accepted: the grant, and no member.
+  const { workspace_id, person_id: granted_by } = owner;
+  server.inside.roles.assignments.create({ workspace_id, granted_by, person_id: "per_lost", role_id: "common.owner" });
+  assert.deepEqual(await refusalOf(revoke(owner.assignment_id)), ["conflict", last]);
+
   // Two grants to one person are still one owner.
   await server.addPerson({ role_id: "common.owner", person_id: owner.person_id });
   const port = await org();
@@ -118,8 +123,9 @@ test("only a person who owns the brand changes it, and only what is that brand's
       .map(([method]) => ({ path: path.replace(/\{\w+\}/g, "x"), method: method.toUpperCase() })),
   );
   assert.notEqual(changes.length, 0);
+  const onesOwn = /^\/v1\/(org\/leave|org\/joins|memberships\/joins)/;
   for (const { path, method } of changes) {
-    for (const client of [ann, run])
+    for (const client of onesOwn.test(path) ? [run] : [ann, run])
       assert.equal((await client.fetch(path, { method })).status, 403, `${method} ${path}`);
   }
 
@@ -154,7 +160,7 @@ test("each decision counts once for its action, until an owner can promote it an
 
   const first = await draft();
   await decide(first, "approve");
-  await brand().cards.unapprove(first.id, ann.person_id, {});
+  await brand().cards.unapprove(first.id, ann.person_id, { reason: "" });
   await decide(first, "approve");
   await decide(await draft(), "reject");
   await decide(await draft(), "defer");
@@ -195,4 +201,12 @@ test("the decision on a staged change counts for the action of its kind", async 
     states.filter(([, { adoption }]) => adoption.accepted > 0).map(([action]) => action),
     ["reprice"],
   );
+});
+
+test("the role store itself keeps a brand's copy from every other brand", async (t) => {
+  const { server, owner } = await startOrg(t);
+  const { workspace_id, person_id } = await server.addBrand();
+  await dataOf(owner.post("/v1/org/roles/dtc.support/copy"));
+  const grant = { workspace_id, person_id, granted_by: person_id, role_id: "dtc.support-custom" };
+  assert.throws(() => server.inside.roles.assignments.create(grant), { code: "not_found" });
 });

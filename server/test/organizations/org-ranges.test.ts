@@ -18,8 +18,15 @@ test("a range group's holders follow its members, and keep it from being deleted
   assert.deepEqual(logged("range_group.updated"), [
     { range_group_id: id, name: "North", members: 2, members_before: 1 },
   ]);
+  assert.partialDeepStrictEqual(logged("assignment.range_expanded"), [
+    { assignment_id: held.id, range_group: id, added: members, removed: [store("a")] },
+  ]);
 
   const other = await server.addBrand();
+  const line = { name: "Lamps", parent: store("z"), rule: { platform: "manual", product_ids: ["1"] } };
+  const foreign = [{ kind: "product_line", id: (await dataOf(other.post<ProductLineView>(LINES, line))).id }];
+  assert.equal((await owner.patch(`${GROUPS}/${id}`, { members: foreign })).status, 404);
+  assert.equal((await owner.post(GROUPS, { name: "South", members: foreign })).status, 404);
   assert.deepEqual(await refusalOf(other.patch(`${GROUPS}/${id}`, { name: "Mine" })), [
     "not_found",
     `没有这个品牌：${id}`,

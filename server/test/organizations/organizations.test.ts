@@ -11,7 +11,7 @@ import {
 import type { ApprovalItem } from "@plenvaro/contracts";
 import { roleFromDocument } from "@plenvaro/roles";
 import { organizations } from "../../src/organizations/feature.ts";
-import type { CompanyChange } from "../../src/organizations/organizations.ts";
+import type { CompanyChange } from "../../src/organizations/directory/organizations.ts";
 import { cookieOf, dataOf, sample, START_TIME, startTestServer, type Client } from "../../src/testing/index.ts";
 
 interface Me {

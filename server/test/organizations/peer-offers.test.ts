@@ -42,6 +42,9 @@ test("an offer is refused to whoever can't make it", async (t) => {
     { role_id: "common.owner", default: true },
   ];
   await dataOf(owner.post("/v1/org/positions", { id: "deputy", name: "Deputy", roles }));
+  await dataOf(owner.post("/v1/org/roles/common.owner/copy"));
+  const withCopy = [roles[0], { role_id: "common.owner-custom" }];
+  await dataOf(owner.post("/v1/org/positions", { id: "stand-in", name: "Stand-in", roles: withCopy }));
   const clerk = await server.addPerson({ role_id: "dtc.support" });
   const cases = [
     [offerPosition(owner, ada, "owner"), "invalid_input"],
@@ -50,6 +53,7 @@ test("an offer is refused to whoever can't make it", async (t) => {
     [offerPosition(owner, { person_id: "per_unknown" }), "not_found"],
     [offerPosition(ada, bo), "forbidden"],
     [offerPosition(clerk, bo, "deputy"), "forbidden"],
+    [offerPosition(clerk, bo, "stand-in"), "forbidden"],
     [offerInitiator(ada, bo), "forbidden"],
   ] as const;
   for (const [index, [request, code]] of cases.entries()) assert.equal((await refusalOf(request))[0], code, `${index}`);
@@ -58,6 +62,16 @@ test("an offer is refused to whoever can't make it", async (t) => {
   await dataOf(setMode("company"));
   assert.equal((await cardAt(ada, card_id)).state, "expired");
   assert.equal((await refusalOf(offerPosition(owner, ada)))[0], "conflict");
+});
+
+test("an offer comes to nothing when its offerer may no longer make it", async (t) => {
+  const { server, owner, ada, bo, answer, rolesOf, logged } = await startPeers(t);
+  await givePosition(server, ada, "customer-care");
+  const { card_id } = await dataOf(offerPosition(ada, bo));
+  await dataOf(owner.delete(`/v1/org/members/${ada.person_id}`));
+
+  await answer(bo, card_id);
+  assert.deepEqual([rolesOf(bo), logged("handoff.accepted")], [["common.member"], []]);
 });
 
 test("declined and unanswered offers stay listed for a week, a withdrawn one not at all", async (t) => {

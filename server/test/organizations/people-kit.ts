@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import type { AcceptedView, CardView } from "@plenvaro/api";
 import type { Recipient } from "@plenvaro/contracts";
-import { ownersCard } from "../../src/organizations/people/decisions.ts";
+import { ownersCard } from "../../src/organizations/org-cards.ts";
 import { cookieOf, dataOf, type Answer, type Client, type InProcessServer } from "../../src/testing/index.ts";
 
 export const brandOf = ({ inside, owner }: InProcessServer, workspace_id = owner.workspace_id) =>
@@ -21,7 +21,7 @@ export function eventsOf(server: InProcessServer, type: string) {
 
 export async function assertRefused(request: Promise<Answer<unknown>>, code: string, message?: string): Promise<void> {
   const { error } = await request;
-  assert.equal(error?.code, code, error?.message);
+  assert.equal(error?.code, code, error?.message ?? "it was not refused");
   if (message !== undefined) assert.equal(error.message, message);
 }
 
@@ -48,6 +48,14 @@ export async function decideCard(server: InProcessServer, person: Client, decisi
   assert.ok(card && others.length === 0);
   await dataOf(person.post(`/v1/approvals/${card.id}/decide`, { decision_token: card.decision_token, ...decision }));
   await server.advance(0);
+}
+
+/** Rejects the one card in the owner's queue, takes that back, and approves it. */
+export async function approveAfterAll(server: InProcessServer): Promise<void> {
+  const [card] = await queueOf(server.owner);
+  await decideCard(server, server.owner, { action: "reject" });
+  await brandOf(server).cards.reopen(card?.id ?? "", server.owner.person_id, { reason: "A slip" });
+  await decideCard(server, server.owner, { action: "approve" });
 }
 
 export function raiseCard(server: InProcessServer, recipient: Recipient, workspace_id?: string) {

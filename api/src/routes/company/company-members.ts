@@ -3,8 +3,7 @@ import { z } from "zod";
 import { body } from "../../gateway/request-body.ts";
 import type { Route } from "../../gateway/route.ts";
 import type { OrganizationRole } from "../../identity/records.ts";
-import { idText, nameText } from "../org/org-requests.ts";
-import { personalRoutes } from "./company-route.ts";
+import { idText, nameText, orgRouteKinds } from "../org/org-requests.ts";
 
 /** For a company's administrators, across all its brands. */
 export interface CompanyMembersPort {
@@ -32,7 +31,7 @@ const inviteBody = z.object({
 });
 
 export function companyMemberRoutes(portOf: (actor: Actor) => Promise<CompanyMembersPort>): Route[] {
-  const forPeople = personalRoutes(portOf);
+  const { forPeople } = orgRouteKinds(portOf, "organization");
   return [
     forPeople(
       {

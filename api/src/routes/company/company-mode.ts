@@ -3,8 +3,8 @@ import { z } from "zod";
 import { body } from "../../gateway/request-body.ts";
 import type { Route } from "../../gateway/route.ts";
 import type { OrganizationRole } from "../../identity/records.ts";
+import { orgRouteKinds } from "../org/org-requests.ts";
 import type { OrganizationView } from "../organizations.ts";
-import { personalRoutes } from "./company-route.ts";
 
 export interface CompanyModePort {
   setup(actor: Actor, org_id: string): CompanyModeSetup;
@@ -29,7 +29,7 @@ const modeBody = z.object({ mode: z.enum(["solo", "peers", "company"]) });
 const SETUP = "{ mode, can_open, can_close, close_blocked?, legal_name, owner_id, people }";
 
 export function companyModeRoutes(portOf: (actor: Actor) => Promise<CompanyModePort>): Route[] {
-  const forPeople = personalRoutes(portOf);
+  const { forPeople } = orgRouteKinds(portOf, "organization");
   return [
     forPeople(
       {

@@ -2,8 +2,7 @@ import type { Actor } from "@plenvaro/contracts";
 import { z } from "zod";
 import { body } from "../../gateway/request-body.ts";
 import type { Route } from "../../gateway/route.ts";
-import { idText } from "../org/org-requests.ts";
-import { personalRoutes } from "./company-route.ts";
+import { idText, orgRouteKinds } from "../org/org-requests.ts";
 
 /** The colleague answers on the offer's card. */
 export interface PeerOffersPort {
@@ -37,7 +36,7 @@ type Receiver = z.infer<typeof receiverBody>;
 const OFFER = "{ card_id, object, id, name?, to, to_name, state, at, expires_at?, reason? }";
 
 export function peerOfferRoutes(portOf: (actor: Actor) => Promise<PeerOffersPort>): Route[] {
-  const forPeople = personalRoutes(portOf);
+  const { forPeople } = orgRouteKinds(portOf, "organization");
   return [
     forPeople(
       {

@@ -1,7 +1,7 @@
 import type { Actor } from "@plenvaro/contracts";
 import { z } from "zod";
 import { ok } from "../../gateway/envelopes.ts";
-import { holdsOwnerRole, requireBrandOwner } from "../../gateway/guards.ts";
+import { holdsOwnerRole, refuseRuntimeToken, requireBrandOwner } from "../../gateway/guards.ts";
 import { param, resolveActor } from "../../gateway/request-context.ts";
 import { route, type Route, type RouteContext, type RouteDeclaration } from "../../gateway/route.ts";
 
@@ -26,11 +26,14 @@ type OrgDeclaration = Omit<RouteDeclaration, "tag" | "auth" | "params"> & {
 
 type OrgRoute<Port> = (declaration: OrgDeclaration, answer: (request: OrgRequest<Port>) => unknown) => Route;
 
-/** The two kinds of route on a brand's organisation: for any member, and for a person who owns the brand. */
+/**
+ * The kinds of route on a brand's organisation: for any member and their runs, for a member in person, whose right the
+ * port decides, and for a person who owns the brand.
+ */
 export function orgRouteKinds<Port>(
   portOf: (actor: Actor) => Promise<Port>,
   tag = "org",
-): Record<"forMembers" | "forOwners", OrgRoute<Port>> {
+): Record<"forMembers" | "forPeople" | "forOwners", OrgRoute<Port>> {
   const forMembers: OrgRoute<Port> = ({ query = {}, status, ...declaration }, answer) =>
     route(
       { ...declaration, tag, auth: "bearer", params: parametersOf(declaration.path, query) },
@@ -42,14 +45,16 @@ export function orgRouteKinds<Port>(
         return ok(context, result ?? {}, status);
       },
     );
-  const forOwners: OrgRoute<Port> = (declaration, answer) => {
-    const open = forMembers(declaration, answer);
-    return route(open.declaration, (context, deps) => {
-      requireBrandOwner(context, deps);
-      return open.handler(context, deps);
-    });
-  };
-  return { forMembers, forOwners };
+  const guardedBy =
+    (guard: typeof requireBrandOwner): OrgRoute<Port> =>
+    (declaration, answer) => {
+      const open = forMembers(declaration, answer);
+      return route(open.declaration, (context, deps) => {
+        guard(context, deps);
+        return open.handler(context, deps);
+      });
+    };
+  return { forMembers, forPeople: guardedBy(refuseRuntimeToken), forOwners: guardedBy(requireBrandOwner) };
 }
 
 function parametersOf(path: string, query: Record<string, string>): RouteDeclaration["params"] {

@@ -1,6 +1,5 @@
 import type { Actor } from "@plenvaro/contracts";
 import { z } from "zod";
-import { refuseRuntimeToken } from "../../gateway/guards.ts";
 import { body } from "../../gateway/request-body.ts";
 import type { Route } from "../../gateway/route.ts";
 import { idText, orgRouteKinds } from "../org/org-requests.ts";
@@ -39,7 +38,7 @@ const joinBody = z.object({ source_workspace_id: idText });
 const JOIN = "{ id, status, person_id, source_workspace_id, summary, created_at, approval_id?, aliases? }";
 
 export function joinRoutes(portOf: (actor: Actor) => Promise<JoinsPort>): Route[] {
-  const { forMembers } = orgRouteKinds(portOf);
+  const { forMembers, forPeople } = orgRouteKinds(portOf);
   return [
     forMembers(
       {
@@ -51,7 +50,7 @@ export function joinRoutes(portOf: (actor: Actor) => Promise<JoinsPort>): Route[
       },
       ({ port, actor }) => port.list(actor),
     ),
-    forMembers(
+    forPeople(
       {
         method: "post",
         path: "/v1/org/joins",
@@ -61,12 +60,9 @@ export function joinRoutes(portOf: (actor: Actor) => Promise<JoinsPort>): Route[
         status: 201,
         returns: JOIN,
       },
-      async ({ port, actor, context }) => {
-        refuseRuntimeToken(context);
-        return port.start(actor, await body(context, joinBody));
-      },
+      async ({ port, actor, context }) => port.start(actor, await body(context, joinBody)),
     ),
-    forMembers(
+    forPeople(
       {
         method: "post",
         path: "/v1/org/joins/:id/leave",
@@ -74,10 +70,7 @@ export function joinRoutes(portOf: (actor: Actor) => Promise<JoinsPort>): Route[
         summary: "断开一次合并：个人的那份重新归自己",
         returns: "{ restored, rewrites }",
       },
-      ({ port, actor, path, context }) => {
-        refuseRuntimeToken(context);
-        return port.leave(actor, path("id"));
-      },
+      ({ port, actor, path }) => port.leave(actor, path("id")),
     ),
   ];
 }

@@ -1,6 +1,5 @@
 import type { Actor } from "@plenvaro/contracts";
 import { z } from "zod";
-import { refuseRuntimeToken } from "../../gateway/guards.ts";
 import { body } from "../../gateway/request-body.ts";
 import type { Route } from "../../gateway/route.ts";
 import { idText, orgRouteKinds } from "../org/org-requests.ts";
@@ -46,7 +45,7 @@ export interface PersonalConnection {
 const successorBody = z.object({ person_id: idText });
 
 export function memberRoutes(portOf: (actor: Actor) => Promise<MembersPort>): Route[] {
-  const { forMembers, forOwners } = orgRouteKinds(portOf);
+  const { forMembers, forPeople, forOwners } = orgRouteKinds(portOf);
   return [
     forMembers(
       {
@@ -58,7 +57,7 @@ export function memberRoutes(portOf: (actor: Actor) => Promise<MembersPort>): Ro
       },
       ({ port }) => port.members(),
     ),
-    forMembers(
+    forPeople(
       {
         method: "post",
         path: "/v1/org/leave",
@@ -67,10 +66,7 @@ export function memberRoutes(portOf: (actor: Actor) => Promise<MembersPort>): Ro
         returns: "{ revoked_assignments, returned, disconnected? }",
         humanOnly: "退出要本人来做",
       },
-      ({ port, actor, context }) => {
-        refuseRuntimeToken(context);
-        return port.leave(actor);
-      },
+      ({ port, actor }) => port.leave(actor),
     ),
     forOwners(
       {

@@ -1,7 +1,6 @@
 import type { Actor } from "@plenvaro/contracts";
 import { z } from "zod";
 import { ok } from "../../gateway/envelopes.ts";
-import { refuseRuntimeToken } from "../../gateway/guards.ts";
 import { body } from "../../gateway/request-body.ts";
 import { param } from "../../gateway/request-context.ts";
 import { route, type Route, type RouteParameter } from "../../gateway/route.ts";
@@ -17,12 +16,7 @@ const CODE = "{ code, created_by, expires_at, uses_left, usable }";
 const REQUEST = "{ id, person, via, status, direction, created_at, decided_at?, remote? }";
 
 export function membershipRoutes(portOf: (actor: Actor) => Promise<MembershipsPort>): Route[] {
-  const { forMembers, forOwners } = orgRouteKinds(portOf);
-  const forPeople: typeof forMembers = (declaration, answer) =>
-    forMembers(declaration, (request) => {
-      refuseRuntimeToken(request.context);
-      return answer(request);
-    });
+  const { forPeople, forOwners } = orgRouteKinds(portOf);
   return [
     forOwners(
       {

@@ -1,13 +1,12 @@
 import type { Actor } from "@plenvaro/contracts";
 import { z } from "zod";
-import { refuseRuntimeToken } from "../../gateway/guards.ts";
 import { queryText } from "../../gateway/query-values.ts";
 import { body } from "../../gateway/request-body.ts";
 import type { Route } from "../../gateway/route.ts";
 import { idText, orgRouteKinds } from "../org/org-requests.ts";
 
 export interface OffboardingPort {
-  /** For an owner of the brand or an administrator of its company. */
+  /** For an owner of the brand or an administrator of its company. Asking again completes one that broke off. */
   offboard(actor: Actor, person_id: string, input: OffboardRequest): Promise<OffboardReport & { summary: string }>;
   archivedSkills(owner?: string): Promise<ArchivedSkillRow[]>;
 }
@@ -45,7 +44,7 @@ export type OffboardRequest = z.infer<typeof offboardBody>;
 
 export function offboardingRoutes(portOf: (actor: Actor) => Promise<OffboardingPort>): Route[] {
   return [
-    orgRouteKinds(portOf).forMembers(
+    orgRouteKinds(portOf).forPeople(
       {
         method: "post",
         path: "/v1/org/members/:person_id/offboard",
@@ -55,10 +54,8 @@ export function offboardingRoutes(portOf: (actor: Actor) => Promise<OffboardingP
         returns: "{ person_name, handover_to_name, personal_layer, memory, steps: [{ step, counts }], summary }",
         humanOnly: "离职要管理员本人来办",
       },
-      async ({ port, actor, path, context }) => {
-        refuseRuntimeToken(context);
-        return port.offboard(actor, path("person_id"), await body(context, offboardBody));
-      },
+      async ({ port, actor, path, context }) =>
+        port.offboard(actor, path("person_id"), await body(context, offboardBody)),
     ),
   ];
 }

@@ -1,4 +1,5 @@
 import { ApiError, type DefaultFallback, type SubscriptionModel } from "@plenvaro/api";
+import { HOUR_MS } from "@plenvaro/contracts/durations";
 import { REASONING_EFFORTS } from "@plenvaro/contracts/runs";
 import type { JsonFile } from "@plenvaro/core";
 import { SUBSCRIPTION_CHAT_PROVIDER as PROVIDER, subscriptionCatalog } from "@plenvaro/kiv-adapter";
@@ -6,7 +7,6 @@ import { z } from "zod";
 import type { Server } from "../../assembly/server.ts";
 import { SUBSCRIPTION_FILE } from "../files.ts";
 
-const HOUR_MS = 3_600_000;
 const LISTING_GOOD_MS = 24 * HOUR_MS;
 const PAUSE_AFTER_FAILURE_MS = HOUR_MS;
 /** A plan can change, so a model that was refused is tried again. */

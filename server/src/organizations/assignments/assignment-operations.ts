@@ -1,6 +1,6 @@
 import { ApiError, type AssignmentView } from "@plenvaro/api";
 import type { Mandate } from "@plenvaro/contracts";
-import { OWNER_ROLE_ID, type Assignment, type MandateOverrides, type RangeRef } from "@plenvaro/roles";
+import { type Assignment, type MandateOverrides, type RangeRef } from "@plenvaro/roles";
 import type { Acting, OrgContext } from "../org-context.ts";
 import { assignmentViewOf, requireAssignment } from "./assignment-view.ts";
 
@@ -32,7 +32,7 @@ export function assignmentOperations(context: OrgContext): AssignmentOperations 
   const viewOf = (assignment: Assignment) => assignmentViewOf(context, assignment);
 
   function assertOwnerRemains(goes: (owner: Assignment) => boolean): void {
-    const owners = assignments.listByRole(OWNER_ROLE_ID, { workspace_id: brand.id });
+    const owners = chart.owners();
     if (owners.length === 0 || !owners.every(goes)) return;
     throw new ApiError("conflict", "这是最后一位负责人，先在「公司」页转交给别人，再卸下自己的");
   }

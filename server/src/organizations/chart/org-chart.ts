@@ -5,14 +5,14 @@ import {
   distinctRanges,
   isWorkspaceBaseRole,
   loadBundledPositions,
+  OWNER_ROLE_ID,
   type Assignment,
   type RoleDefinition,
 } from "@plenvaro/roles";
 import type { Server } from "../../assembly/server.ts";
-import type { OrgStore, Placements } from "../org-store.ts";
+import type { OrgStore, Placements } from "./org-store.ts";
 import { belongsTo, holdersByPlacement, type PlacementOf } from "./holders.ts";
 import type { Position } from "./position.ts";
-import type { RoleCopies } from "./role-copies.ts";
 
 /** Who holds which position in one brand. It only reads, never waits, and needs nothing installed. */
 export interface OrgChart {
@@ -39,6 +39,8 @@ export interface OrgChart {
   supervisorOf(position_id: string): string | undefined;
   /** Of the current members. */
   memberIds(): string[];
+  /** The live `common.owner` assignments of current members. */
+  owners(): Assignment[];
   activeAssignments(person_id: string): Assignment[];
   /** The id, for somebody who is unknown. */
   personName(this: void, person_id: string): string;
@@ -52,16 +54,15 @@ export interface OrgChartSources {
   server: Pick<Server, "identity" | "roles">;
   workspace_id: string;
   store: OrgStore;
-  copies: RoleCopies;
 }
 
-export function createOrgChart({ server, workspace_id, store, copies }: OrgChartSources): OrgChart {
+export function createOrgChart({ server, workspace_id, store }: OrgChartSources): OrgChart {
   const { identity } = server;
   const { roles, assignments } = server.roles;
   const templates = loadBundledPositions();
   const activeAssignments = (person_id: string) => assignments.listByPerson(person_id, { workspace_id });
   const personName = (person_id: string) => identity.getPerson(person_id)?.name ?? person_id;
-  const roleOf = (role_id: string) => (copies.isVisible(workspace_id, role_id) ? roles.get(role_id) : undefined);
+  const roleOf = (role_id: string) => roles.get(role_id, workspace_id);
   const positionFor = (id: string) => read().positionFor(id);
 
   function memberIds(): string[] {
@@ -99,9 +100,13 @@ export function createOrgChart({ server, workspace_id, store, copies }: OrgChart
     homeOf: (role_id) => read().homeOf(role_id),
     assignmentsIn: (position, person_id) => read().heldIn(position, activeAssignments(person_id)),
     memberIds,
+    owners: () =>
+      assignments
+        .listByRole(OWNER_ROLE_ID, { workspace_id })
+        .filter(({ person_id }) => identity.activeMembership(workspace_id, person_id)),
     activeAssignments,
     personName,
-    roles: () => roles.list().filter(({ id }) => copies.isVisible(workspace_id, id)),
+    roles: () => roles.list(workspace_id),
     roleOf,
     requireRole: (role_id) => roleOf(role_id) ?? notFound(`没有这个职责：${role_id}`),
 

@@ -1,5 +1,5 @@
 import { loadBundledPositions, OWNER_POSITION_ID, SUPERSEDED_POSITION_IDS, type RoleStore } from "@plenvaro/roles";
-import type { OrgStore } from "../org-store.ts";
+import type { OrgStore } from "./org-store.ts";
 import { addSeedBackfills, addSplitHeirs, migrateOwnerPositionName } from "./upgrades.ts";
 
 /** Gives a brand the packaged positions that it hasn't had yet, and brings its stored ones up to this release. */

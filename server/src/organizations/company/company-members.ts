@@ -1,12 +1,12 @@
 import { ApiError, type CompanyMembersPort } from "@plenvaro/api";
-import { OWNER_ROLE_ID } from "@plenvaro/roles";
 import type { Server } from "../../assembly/server.ts";
+import type { OrgChart } from "../chart/org-chart.ts";
 import { organizations } from "../feature.ts";
-import { modeOf, welcomeColleague } from "../modes.ts";
+import { modeOf, welcomeColleague } from "../directory/modes.ts";
 import type { Acting } from "../org-context.ts";
 import { people } from "../people/feature.ts";
 import { domainOf } from "../people/invitations.ts";
-import { requireAdministrator } from "../standing.ts";
+import { requireAdministrator } from "../directory/standing.ts";
 
 export interface Leaving {
   org_id: string;
@@ -29,46 +29,38 @@ export function createCompanyMembers(server: Server): CompanyMembers {
     for (const brand of brandsOf(org_id)) (await brand.use(organizations)).assertNotLastOwner(person_id);
   }
 
-  /** Every brand is asked before the first is left. The company's own record comes last, so a crash can be made up for. */
-  async function remove(by: Acting, leaving: Leaving) {
-    const { org_id, person_id } = leaving;
+  /**
+   * Every brand is asked and left without a wait in between, so that of two owners who go at once the second is refused
+   * before they lose anything. The company's own record comes last, so a crash can be made up for.
+   */
+  async function remove(by: Acting, { org_id, person_id }: Leaving) {
+    const all = await Promise.all(
+      brandsOf(org_id).map(async (brand) => ({ org: await brand.use(organizations), staff: await brand.use(people) })),
+    );
     const company = identity.requireOrganization(org_id);
     if (company.owner_id === person_id) {
       throw new ApiError("invalid_input", "组织所有者不能从组织里移除；先把所有权转给别人");
     }
-    await assertMayGo(leaving);
+    for (const { org } of all) org.assertNotLastOwner(person_id);
     const mode = modeOf(identity, company);
-    const left: string[] = [];
-    let revoked_assignments = 0;
-    for (const brand of brandsOf(org_id)) {
-      if (identity.activeMembership(brand.id, person_id)) {
-        passOnBrand(brand.id, person_id);
-        const departure = await (await brand.use(people)).removeMemberAs(by, person_id, mode);
-        revoked_assignments += departure.revoked_assignments;
-        left.push(brand.id);
-      }
-      revoked_assignments += (await brand.use(organizations)).revokeAll(by, person_id).length;
-      revokeInvitationsOf(brand.id, person_id);
+    const left = all.filter(({ org }) => identity.activeMembership(org.workspace_id, person_id));
+    for (const { org } of left) passOnBrand(org, person_id);
+    const departures = await Promise.all(left.map(({ staff }) => staff.removeMemberAs(by, person_id, mode)));
+    let revoked_assignments = departures.reduce((sum, departure) => sum + departure.revoked_assignments, 0);
+    // Also in a brand that the person never entered: a link to it would let them back into the company.
+    for (const { org, staff } of all) {
+      revoked_assignments += org.revokeAll(by, person_id).length;
+      staff.revokeInvitationsOf(person_id);
     }
     identity.removeOrganizationMember(org_id, person_id);
-    return { person_id, brands: left, revoked_assignments };
-  }
-
-  /** Also in a brand that the person never entered: the link would let them back into the company. */
-  function revokeInvitationsOf(workspace_id: string, person_id: string): void {
-    for (const { id, email, invited_by, used } of identity.listInvitations(workspace_id)) {
-      const isKnownToThem = invited_by === person_id || identity.personByEmail(email)?.id === person_id;
-      if (!used && isKnownToThem) identity.revokeInvitation(workspace_id, id);
-    }
+    return { person_id, brands: left.map(({ org }) => org.workspace_id), revoked_assignments };
   }
 
   /** An administrator is on record as the owner of the brands that they added. Another of its owners takes that over. */
-  function passOnBrand(workspace_id: string, leaver: string): void {
-    const workspace = identity.requireWorkspace(workspace_id);
-    if (workspace.owner_id !== leaver) return;
-    const owners = server.roles.assignments.listByRole(OWNER_ROLE_ID, { workspace_id });
-    const heir = owners.find(({ person_id }) => person_id !== leaver);
-    if (heir) identity.putWorkspace({ ...workspace, owner_id: heir.person_id });
+  function passOnBrand(chart: OrgChart, leaver: string): void {
+    const workspace = identity.requireWorkspace(chart.workspace_id);
+    const heir = chart.owners().find(({ person_id }) => person_id !== leaver);
+    if (workspace.owner_id === leaver && heir) identity.putWorkspace({ ...workspace, owner_id: heir.person_id });
   }
 
   return {
@@ -101,12 +93,8 @@ export function createCompanyMembers(server: Server): CompanyMembers {
 
     async optOut(leaving) {
       await remove(leaving, leaving);
-      const { connections } = server.shared(people);
-      for (const { id } of brandsOf(leaving.org_id)) {
-        await connections
-          ?.disconnectPersonal(id, leaving.person_id)
-          .catch((error: unknown) => server.report("disconnecting a leaver's personal connections", error));
-      }
+      for (const brand of brandsOf(leaving.org_id))
+        await (await brand.use(people)).disconnectPersonal(leaving.person_id);
     },
   };
 }

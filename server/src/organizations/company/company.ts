@@ -1,7 +1,8 @@
 import type { CompanyFactsPort, CompanyModePort, GrossMarginsPort, PeerOffersPort } from "@plenvaro/api";
-import { MANDATE_DECIDER, type EventEnvelope } from "@plenvaro/contracts";
+import type { EventEnvelope } from "@plenvaro/contracts";
 import type { Brand } from "../../assembly/brand.ts";
 import { organizations } from "../feature.ts";
+import { decidedCardOf } from "../org-cards.ts";
 import { createCompanyMembers, type CompanyMembers } from "./company-members.ts";
 import { saveCompanyFact } from "./facts/company-facts.ts";
 import { createGrossMargins, type FactCards } from "./facts/gross-margins.ts";
@@ -37,10 +38,10 @@ export async function createCompany(brand: Brand, slots: CompanySlots): Promise<
     saveCompanyFact: (actor, field, value) => saveCompanyFact(brand, actor, field, value),
 
     async onDecided(event) {
-      const card = event.subject && brand.cards.get(event.subject.id);
-      if (!card?.decision || card.decision.by === MANDATE_DECIDER) return;
-      await mode.onNoticeDecided(card, card.decision);
-      await onOfferDecided(card, card.decision, event.id);
+      const card = decidedCardOf(brand, event);
+      if (!card) return;
+      await mode.onNoticeDecided(card);
+      await onOfferDecided(card, event.id);
     },
   };
 }

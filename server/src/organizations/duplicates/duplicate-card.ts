@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import type { DuplicateDecision } from "@plenvaro/api";
 import type { OrgDuplicatePair, OrgObject, OrgObjectKind } from "@plenvaro/catalog";
-import type { ApprovalInput } from "@plenvaro/contracts";
-import { ownersCard } from "../people/decisions.ts";
+import type { ApprovalInput, Recipient } from "@plenvaro/contracts";
+import { ownersCard } from "../org-cards.ts";
 
 export const DUPLICATE_CARD = "org_duplicate";
 
@@ -31,13 +31,13 @@ export function pairIdOf({ kind, a, b }: OrgDuplicatePair): string {
 }
 
 /** The one that more people work with stays. */
-export function duplicateCard(pair: OrgDuplicatePair): Omit<ApprovalInput, "workspace_id"> {
+export function duplicateCard(pair: OrgDuplicatePair, owners: Recipient[]): Omit<ApprovalInput, "workspace_id"> {
   const { kind, a, b, reasons } = pair;
   const [keep, drop] = (b.holders ?? 0) > (a.holders ?? 0) ? [b, a] : [a, b];
   const { title, summary, detail_lines } = orgDuplicateCardText(kind, keep, drop, reasons);
   const question: PairQuestion = { id: pairIdOf(pair), kind, keep: keep.id, drop: drop.id };
   return {
-    ...ownersCard(),
+    ...ownersCard(owners),
     kind: DUPLICATE_CARD,
     dedupe_key: question.id,
     title,

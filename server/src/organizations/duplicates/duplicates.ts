@@ -3,7 +3,7 @@ import { findOrgDuplicatePairs, mergeOrgPair, type OrgObjectKind } from "@plenva
 import { OPEN_APPROVAL_STATES, type EventEnvelope } from "@plenvaro/contracts";
 import type { Brand } from "../../assembly/brand.ts";
 import { organizations } from "../feature.ts";
-import { decidedCardOf } from "../people/decisions.ts";
+import { decidedCardOf, everyOwner, isOwnersDecision } from "../org-cards.ts";
 import { DUPLICATE_CARD, duplicateCard, pairIdOf, type PairQuestion } from "./duplicate-card.ts";
 import { createPairStore, PAIRS_FILE } from "./pair-store.ts";
 
@@ -56,13 +56,13 @@ export async function createDuplicates(brand: Brand): Promise<Duplicates> {
         else await cards.expireNow(id, "这两条已经不重复了");
       }
       for (const pair of [...undecided.values()].slice(0, Math.max(0, MOST_OPEN_CARDS - asked))) {
-        await cards.propose(duplicateCard(pair));
+        await cards.propose(duplicateCard(pair, everyOwner(org)));
       }
     },
 
     onDecided(event) {
       const card = decidedCardOf(brand, event);
-      if (card?.kind !== DUPLICATE_CARD) return;
+      if (card?.kind !== DUPLICATE_CARD || !isOwnersDecision(brand, card)) return;
       const question = card.payload as PairQuestion;
       const outcome = card.state === "rejected" ? "apart" : "merged";
       const known = store.get(question.id)?.outcome;

@@ -1,5 +1,5 @@
 import { duplicatePairRoutes } from "@plenvaro/api";
-import { DAY_MS } from "@plenvaro/txn";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 import { defineFeature, type Feature } from "../../assembly/feature.ts";
 import type { Duplicates } from "./duplicates.ts";
 import { PAIRS_FILE, PAIRS_MIGRATIONS } from "./pair-store.ts";

@@ -1,6 +1,6 @@
 import { isApprovedApproval, type Actor } from "@plenvaro/contracts";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
-import type { DecidedCard } from "../people/decisions.ts";
+import type { DecidedCard } from "../org-cards.ts";
 
 export const JOIN_CARD = "workspace_join";
 

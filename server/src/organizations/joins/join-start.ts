@@ -1,7 +1,8 @@
 import { ApiError, holdsOwnerRole, newId } from "@plenvaro/api";
-import { isOpenApproval, type Actor, type JsonValue } from "@plenvaro/contracts";
+import { isApprovedApproval, isOpenApproval, type Actor, type JsonValue } from "@plenvaro/contracts";
+import type { Server } from "../../assembly/server.ts";
 import { organizations } from "../feature.ts";
-import { ownersCard } from "../people/decisions.ts";
+import { everyOwner, ownersCard } from "../org-cards.ts";
 import { people } from "../people/feature.ts";
 import { compareWorkspaces, summaryOf } from "./compare-workspaces.ts";
 import { JOIN_CARD } from "./join-card.ts";
@@ -13,8 +14,7 @@ export async function startJoin(context: JoinContext, actor: Actor, source_works
   const { brand, org, store } = context;
   const { server } = brand;
   const { person_id } = actor;
-  const isOwn = server.identity.getWorkspace(source_workspace_id)?.owner_id === person_id;
-  if (!isOwn || !holdsOwnerRole(server, { person_id, workspace_id: source_workspace_id })) {
+  if (!isOwnWorkspace(server, person_id, source_workspace_id)) {
     throw new ApiError("not_found", `你名下没有这个工作区：${source_workspace_id}`);
   }
   if (source_workspace_id === brand.id) throw new ApiError("invalid_input", "工作区不能并进它自己");
@@ -22,7 +22,7 @@ export async function startJoin(context: JoinContext, actor: Actor, source_works
   const personal = await server.brands.forWorkspace(source_workspace_id).use(organizations);
   const connected = await server.shared(people).connections?.personalConnections(source_workspace_id, person_id);
   const connections = (connected ?? []).map(({ id, label }) => ({ connection_id: id, label, transfer: false }));
-  if (store.list().some((join) => join.payload.source_workspace_id === source_workspace_id && stands(context, join))) {
+  if (hasStandingJoin(context, source_workspace_id)) {
     throw new ApiError("conflict", "这个工作区已经并进来了，或者正在等批");
   }
 
@@ -41,16 +41,27 @@ export async function startJoin(context: JoinContext, actor: Actor, source_works
   return asked;
 }
 
+export function isOwnWorkspace(server: Server, person_id: string, workspace_id: string): boolean {
+  const isInitiator = server.identity.getWorkspace(workspace_id)?.owner_id === person_id;
+  return isInitiator && holdsOwnerRole(server, { person_id, workspace_id });
+}
+
+/** One that is completed, or on its way. */
+export function hasStandingJoin(context: JoinContext, source_workspace_id: string): boolean {
+  return context.store
+    .list()
+    .some((join) => join.payload.source_workspace_id === source_workspace_id && stands(context, join));
+}
+
 function stands({ brand }: JoinContext, { status, approval_id }: JoinRecord): boolean {
   if (status !== "pending") return status === "completed";
   const card = approval_id === undefined ? undefined : brand.cards.get(approval_id);
-  return card !== undefined && (isOpenApproval(card) || card.decision !== undefined);
+  return card !== undefined && (isOpenApproval(card) || isApprovedApproval(card));
 }
 
 async function askOwner({ brand, org }: JoinContext, { id, summary, payload }: JoinRecord): Promise<string> {
   const { person_id, source_workspace_id, objects, connections } = payload;
-  const { owner_id } = brand.server.identity.requireWorkspace(brand.id);
-  const card = ownersCard([{ person: owner_id, via: "owner" }]);
+  const card = ownersCard(everyOwner(org));
   // A join can widen the person's own ranges, so only an owner approves their own.
   const separation_of_duties = !holdsOwnerRole(brand.server, { person_id, workspace_id: brand.id });
   const shown = JSON.stringify({ join_id: id, person_id, source_workspace_id, objects, connections });

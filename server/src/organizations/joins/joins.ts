@@ -3,11 +3,11 @@ import type { Actor, EventEnvelope } from "@plenvaro/contracts";
 import type { Brand } from "../../assembly/brand.ts";
 import { organizations } from "../feature.ts";
 import type { Org } from "../org.ts";
-import { decidedCardOf } from "../people/decisions.ts";
+import { decidedCardOf, isNewOutcome, isOwnersDecision } from "../org-cards.ts";
 import { carry, carryBack, rangesToCarry } from "./carried-ranges.ts";
 import { foldObjects, recordsOf } from "./fold-objects.ts";
 import { joinIdOf, onJoinCardDecided, type JoinChoices } from "./join-card.ts";
-import { startJoin } from "./join-start.ts";
+import { hasStandingJoin, isOwnWorkspace, startJoin } from "./join-start.ts";
 import { JOINS_FILE, joinStoreOf, type JoinRecord, type JoinStore } from "./join-store.ts";
 
 export interface Joins extends JoinsPort {
@@ -38,13 +38,18 @@ export async function createJoin(brand: Brand, slots: JoinSlots): Promise<Joins>
     async onDecided(event) {
       const card = decidedCardOf(brand, event);
       const join = card && store.get(joinIdOf(card) ?? "");
-      if (!card || join?.status !== "pending") return;
-      // Somebody who has left the brand meanwhile has nothing to bring into it.
-      const isMember = brand.server.identity.activeMembership(brand.id, join.payload.person_id) !== undefined;
+      if (!card || !join || !isNewOutcome(card, join.status)) return;
+      // While the card waited, the person may have left the brand, given their workspace away or asked anew.
+      const { person_id, source_workspace_id } = join.payload;
+      const stillHolds =
+        isOwnersDecision(brand, card) &&
+        brand.server.identity.activeMembership(brand.id, person_id) !== undefined &&
+        isOwnWorkspace(brand.server, person_id, source_workspace_id) &&
+        (join.status === "pending" || !hasStandingJoin(context, source_workspace_id));
       const completing = {
         complete: (by: Actor, _id: string, picks: JoinChoices) => complete(context, by, join, picks),
       };
-      if (!isMember || !(await onJoinCardDecided(completing, card))) store.put({ ...join, status: "rejected" });
+      if (!stillHolds || !(await onJoinCardDecided(completing, card))) store.put({ ...join, status: "rejected" });
     },
   };
 }

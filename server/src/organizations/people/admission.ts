@@ -1,6 +1,6 @@
 import type { Brand } from "../../assembly/brand.ts";
-import { welcomeColleague } from "../modes.ts";
-import { organizationOfBrand } from "../standing.ts";
+import { welcomeColleague } from "../directory/modes.ts";
+import { organizationOfBrand } from "../directory/standing.ts";
 
 /** Whoever has become a member of a brand is one of its company too, which is then no longer one person's. */
 export function admitToCompany(brand: Brand, person_id: string): void {

@@ -1,16 +1,24 @@
 import { ApiError, type Departure } from "@plenvaro/api";
-import type { OrganizationMode } from "../modes.ts";
+import type { OrganizationMode } from "../directory/modes.ts";
 import type { Acting } from "../org-context.ts";
-import { organizationOfBrand } from "../standing.ts";
-import { rerouteLeaverCards, retireCard } from "./leaver-cards.ts";
+import { organizationOfBrand } from "../directory/standing.ts";
+import { retireCard } from "../org-cards.ts";
+import { rerouteLeaverCards } from "./leaver-cards.ts";
 import { handOverMatters, returnTodos, withdrawHandoffs } from "./leaver-work.ts";
 import type { PeopleContext } from "./people-context.ts";
 
 export interface DepartureOperations {
   /** Refuses what `removeMemberAs` and `offboard` would, for whoever has to know before their first step. */
   assertMayGo(person_id: string): void;
-  /** Ends a membership. The person's todos go back to the claim pool, and their open matters to the initiator. */
+  /**
+   * Ends a membership before its first wait. The person's todos go back to the claim pool, and their open matters to
+   * the initiator.
+   */
   removeMemberAs(by: Acting, person_id: string, mode: OrganizationMode): Promise<Departure>;
+  /** Those that the person made or was sent. */
+  revokeInvitationsOf(person_id: string): void;
+  /** Gives how many connections it removed, and never fails. */
+  disconnectPersonal(person_id: string): Promise<number>;
   /** Gives how many cards it moved. */
   rerouteLeaverCards(person_id: string): Promise<number>;
 }
@@ -19,6 +27,8 @@ export function departureOperations(context: PeopleContext): DepartureOperations
   const { brand } = context;
   return {
     assertMayGo: (person_id) => assertMayGo(context, person_id),
+    revokeInvitationsOf: (person_id) => revokeInvitationsOf(context, person_id),
+    disconnectPersonal: (person_id) => disconnectPersonal(context, person_id),
     rerouteLeaverCards: (person_id) => rerouteLeaverCards(context, person_id),
 
     async removeMemberAs(by, person_id, mode) {
@@ -103,7 +113,7 @@ export async function settleCards(
 }
 
 /** The person has gone either way, so a failure is reported and counts as none. */
-export async function disconnectPersonal({ brand, slots }: PeopleContext, person_id: string): Promise<number> {
+async function disconnectPersonal({ brand, slots }: PeopleContext, person_id: string): Promise<number> {
   try {
     return (await slots.connections?.disconnectPersonal(brand.id, person_id)) ?? 0;
   } catch (error) {

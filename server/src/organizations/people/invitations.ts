@@ -8,7 +8,7 @@ import {
 } from "@plenvaro/api";
 import { MEMBER_ROLE_ID, type Assignment, type RangeRef } from "@plenvaro/roles";
 import type { Server } from "../../assembly/server.ts";
-import { canAdministerOrganization } from "../standing.ts";
+import { canAdministerOrganization, organizationOfBrand, peopleOf } from "../directory/standing.ts";
 import { admitToCompany } from "./admission.ts";
 import type { PeopleContext } from "./people-context.ts";
 
@@ -20,10 +20,10 @@ export function invitationOperations({ brand, org }: PeopleContext): Invitations
     return { ...invitation, state: stateOf(invitation), invited_by_name: org.personName(invitation.invited_by) };
   }
 
-  function stateOf({ accepted_at, revoked_at, expires_at }: Invitation): InvitationView["state"] {
-    if (accepted_at) return "accepted";
-    if (revoked_at) return "revoked";
-    return hasExpired(brand.clock, expires_at) ? "expired" : "open";
+  function stateOf(invitation: Invitation): InvitationView["state"] {
+    if (invitation.accepted_at) return "accepted";
+    if (invitation.revoked_at || !isStillBacked(server, invitation)) return "revoked";
+    return hasExpired(brand.clock, invitation.expires_at) ? "expired" : "open";
   }
 
   const exists = ({ kind, id }: RangeRef) =>
@@ -71,7 +71,9 @@ export function invitationOperations({ brand, org }: PeopleContext): Invitations
 
     async accept(token, { name, signed_in_as }) {
       const invitation = identity.openInvitation(token);
-      if (invitation.workspace_id !== brand.id) throw new ApiError("not_found", "邀请链接无效或已过期");
+      if (invitation.workspace_id !== brand.id || !isStillBacked(server, invitation)) {
+        throw new ApiError("not_found", "邀请链接无效或已过期");
+      }
       const invitee = identity.personByEmail(invitation.email)?.id;
       if (invitee !== undefined && invitee !== signed_in_as && isBeyondInviter(server, invitee, invitation)) {
         throw new ApiError("forbidden", "这个邮箱在这里已经有账号了。先用它登录，再打开这条邀请链接。");
@@ -79,10 +81,11 @@ export function invitationOperations({ brand, org }: PeopleContext): Invitations
       // A grant that fails leaves the token unspent.
       const { person, workspace, granted } = identity.transaction(() => {
         const accepted = identity.acceptInvitation(token, { name });
-        return { ...accepted, granted: grantInvited(invitation, accepted.person.id) };
+        const assignments = grantInvited(invitation, accepted.person.id);
+        admitToCompany(brand, accepted.person.id);
+        return { ...accepted, granted: assignments };
       });
       const person_id = person.id;
-      admitToCompany(brand, person_id);
       org.emit({ person_id }, "invitation.accepted", { invitation_id: invitation.id, person_id });
       const assignments = granted.map((assignment) => org.viewOf(assignment));
       return { workspace_id: brand.id, workspace_name: workspace.name, email: person.email, person_id, assignments };
@@ -93,6 +96,13 @@ export function invitationOperations({ brand, org }: PeopleContext): Invitations
 /** All of an address that the event log may hold. */
 export function domainOf(email: string): string {
   return email.slice(email.lastIndexOf("@") + 1);
+}
+
+/** Whether the inviter could make it again. A company's administrator lets people in, but gives no position. */
+function isStillBacked(server: Server, { workspace_id, invited_by, position_id }: Invitation): boolean {
+  if (holdsOwnerRole(server, { person_id: invited_by, workspace_id })) return true;
+  const company = organizationOfBrand(server.identity, workspace_id);
+  return position_id === undefined && company !== undefined && canAdministerOrganization(company, invited_by);
 }
 
 /** The inviter has seen the link, and accepting it signs in. So it must not open more than the inviter has already. */
@@ -107,6 +117,7 @@ function isBeyondInviter(server: Server, person_id: string, { invited_by }: Invi
     .some(
       (company) =>
         company.owner_id === person_id ||
+        !peopleOf(identity, company).includes(invited_by) ||
         (canAdministerOrganization(company, person_id) && !canAdministerOrganization(company, invited_by)),
     );
   return inBrands || inCompanies;

@@ -1,6 +1,5 @@
-import { isOpenApproval, OPEN_APPROVAL_STATES, type RecipientVia } from "@plenvaro/contracts";
-import type { Brand } from "../../assembly/brand.ts";
-import { organizationOfBrand } from "../standing.ts";
+import { OPEN_APPROVAL_STATES, type RecipientVia } from "@plenvaro/contracts";
+import { organizationOfBrand } from "../directory/standing.ts";
 import type { PeopleContext } from "./people-context.ts";
 
 /** The ways by which a card reaches somebody as a supervisor, and what the owner is told of each. */
@@ -25,12 +24,4 @@ export async function rerouteLeaverCards({ brand, org }: PeopleContext, left: st
     }
   }
   return moved;
-}
-
-/** Withdraws a card whose question has been settled some other way, if it is still waiting. */
-export async function retireCard(brand: Brand, card_id: string | undefined, by: string): Promise<void> {
-  const card = card_id === undefined ? undefined : brand.cards.get(card_id);
-  if (!card || !isOpenApproval(card)) return;
-  // Deciding a card that is left standing changes nothing.
-  await brand.cards.withdraw(card.id, by).catch((error: unknown) => brand.server.report("withdrawing a card", error));
 }

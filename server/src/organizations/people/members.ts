@@ -1,7 +1,7 @@
 import { ApiError, type Membership, type MembersPort, type MemberView } from "@plenvaro/api";
 import { OWNER_ROLE_ID } from "@plenvaro/roles";
-import { modeOfBrand } from "../modes.ts";
-import { disconnectPersonal, type DepartureOperations } from "./departure.ts";
+import { modeOfBrand } from "../directory/modes.ts";
+import type { DepartureOperations } from "./departure.ts";
 import type { PeopleContext } from "./people-context.ts";
 
 export function memberOperations(context: PeopleContext, departure: DepartureOperations): MembersPort {
@@ -10,7 +10,7 @@ export function memberOperations(context: PeopleContext, departure: DepartureOpe
   const mode = () => modeOfBrand(identity, brand.id);
 
   async function disconnect(person_id: string): Promise<{ disconnected?: number }> {
-    const disconnected = await disconnectPersonal(context, person_id);
+    const disconnected = await departure.disconnectPersonal(person_id);
     return disconnected > 0 ? { disconnected } : {};
   }
 
@@ -56,7 +56,7 @@ export function memberOperations(context: PeopleContext, departure: DepartureOpe
         throw new ApiError("not_found", "这个人还不是本工作区的成员，先邀请他加入");
       }
       const successor = { person_id, person_name: org.personName(person_id) };
-      const held = org.activeAssignments(person_id).find(({ role_id }) => role_id === OWNER_ROLE_ID);
+      const held = org.owners().find((owner) => owner.person_id === person_id);
       if (held) return { ...successor, assignment_id: held.id, already: true };
       const [granted] = org.grant({ person_id, granted_by: actor.person_id, roleIds: [OWNER_ROLE_ID] });
       if (!granted) throw new ApiError("conflict", "负责人身份没交出去");

@@ -7,7 +7,10 @@ export interface Succession {
   handover_to: string;
 }
 
-/** What else a person has in a brand. Later features fill these in their `start`; while one is empty, there is none. */
+/**
+ * What else a person has in a brand. Later features fill these in their `start`; while one is empty, there is none.
+ * Each may be asked again after a failure or a crash.
+ */
 export interface PeopleSlots {
   connections?: {
     personalConnections(workspace_id: string, person_id: string): Promise<PersonalConnection[]>;
@@ -23,7 +26,7 @@ export interface PeopleSlots {
     /** By skill, then by owner. */
     listArchived(workspace_id: string, owner?: string): Promise<ArchivedOverlay[]>;
   };
-  /** What the agents remember for one person. Each of these may be asked again after a crash. */
+  /** What the agents remember for one person. */
   memory?: {
     /** The ids of the entries that are about work, and of the others. */
     sort(succession: Succession): Promise<{ work: string[]; personal: string[] }>;

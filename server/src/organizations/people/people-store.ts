@@ -19,4 +19,5 @@ export const PEOPLE_MIGRATIONS: readonly Migration[] = [
       CREATE INDEX offboard_pending_by_card ON offboard_pending (approval_id);
     `,
   },
+  { version: 2, sql: "CREATE TABLE offboard_progress (person_id TEXT PRIMARY KEY, json TEXT NOT NULL);" },
 ];

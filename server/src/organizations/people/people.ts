@@ -3,7 +3,7 @@ import type { EventEnvelope } from "@plenvaro/contracts";
 import type { Brand } from "../../assembly/brand.ts";
 import { work } from "../../work/feature.ts";
 import { organizations } from "../feature.ts";
-import { decidedCardOf } from "./decisions.ts";
+import { decidedCardOf } from "../org-cards.ts";
 import { departureOperations, type DepartureOperations } from "./departure.ts";
 import { invitationOperations } from "./invitations.ts";
 import { memberOperations } from "./members.ts";

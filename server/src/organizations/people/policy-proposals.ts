@@ -3,7 +3,7 @@ import { ApiError, policyChange, type PolicyChange, type PolicyPort, type Policy
 import type { JsonValue } from "@plenvaro/contracts";
 import type { WorkspacePolicy } from "@plenvaro/contracts/team";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
-import { ownersCard, type DecidedCard } from "./decisions.ts";
+import { everyOwner, isNewOutcome, isOwnersDecision, ownersCard, type DecidedCard } from "../org-cards.ts";
 import type { PeopleContext } from "./people-context.ts";
 
 interface PolicyProposal extends Omit<PolicyProposalView, "after"> {
@@ -37,7 +37,7 @@ export function createPolicyProposals({ brand, org, store }: PeopleContext): {
       const doc = JSON.stringify(changed(policy(), input));
       const before = JSON.parse(JSON.stringify(policy())) as JsonValue;
       const { id, created_at } = await brand.cards.propose({
-        ...ownersCard(),
+        ...ownersCard(everyOwner(org)),
         kind: "policy_change",
         title: "改公司策略层",
         summary: "改的是公司的授权额度、总量上限或谁审谁。批了以后整个工作区都照新的来。",
@@ -66,11 +66,15 @@ export function createPolicyProposals({ brand, org, store }: PeopleContext): {
     port,
     onDecided(card) {
       const proposal = proposals.get(card.id);
-      if (proposal?.status !== "pending") return;
-      const approved = approvedPolicyOf(card, policyOf(proposal.doc));
+      if (!proposal || !isNewOutcome(card, proposal.status)) return;
+      const approved = isOwnersDecision(brand, card) && approvedPolicyOf(card, policyOf(proposal.doc));
       if (!approved) return proposals.put({ ...proposal, status: "rejected" });
+      // Another proposal may have been applied meanwhile. What this one replaces is noted before it is gone.
+      const current = policies.get(brand.id);
+      const undo_doc = isDeepStrictEqual(current, approved) ? proposal.undo_doc : JSON.stringify(current);
+      proposals.put({ ...proposal, undo_doc });
       policies.put(approved);
-      proposals.put({ ...proposal, status: "applied", doc: JSON.stringify(approved) });
+      proposals.put({ ...proposal, status: "applied", doc: JSON.stringify(approved), undo_doc });
       org.emit({ person_id: card.decision.by }, "policy.changed", { proposal_id: card.id });
     },
   };

@@ -1,5 +1,5 @@
 import type { RoleDetailView } from "@plenvaro/api";
-import type { RoleDefinition } from "@plenvaro/roles";
+import { roleFromDocument, type RoleDefinition } from "@plenvaro/roles";
 import type { Acting, OrgContext } from "../org-context.ts";
 
 export interface RoleOperations {
@@ -8,21 +8,14 @@ export interface RoleOperations {
   copyRole(by: Acting, input: { from: string; name?: string }): RoleDetailView;
 }
 
-export function roleOperations({ brand, chart, roleCopies, emit }: OrgContext): RoleOperations {
+export function roleOperations({ brand, chart, emit }: OrgContext): RoleOperations {
   const { roles, assignments } = brand.server.roles;
 
   function detailOf(role_id: string): RoleDetailView {
     const role = chart.requireRole(role_id);
     const held = assignments.listByRole(role.id, { workspace_id: brand.id });
     const holders = new Set(held.map(({ person_id }) => person_id)).size;
-    return { ...role, custom: roleCopies.brandOf(role.id) !== undefined, holders };
-  }
-
-  function freeCopyId(from: string): string {
-    const isTaken = (id: string) => roles.get(id) !== undefined || roleCopies.brandOf(id) !== undefined;
-    let id = `${from}-custom`;
-    for (let n = 2; isTaken(id); n++) id = `${from}-custom-${n}`;
-    return id;
+    return { ...role, custom: role.source === "custom", holders };
   }
 
   return {
@@ -32,12 +25,12 @@ export function roleOperations({ brand, chart, roleCopies, emit }: OrgContext): 
       const original = chart.requireRole(from);
       const copy: RoleDefinition = {
         ...original,
-        id: freeCopyId(original.id),
+        id: roles.freeCopyId(original.id),
         version: "1.0.0",
         source: "custom",
         name: { zh: name ?? `${original.name.zh}（本公司）`, en: name ?? `${original.name.en} (custom)` },
       };
-      roleCopies.put(brand.id, copy);
+      roles.putCopy(brand.id, roleFromDocument(copy, `org:copy:${copy.id}`));
       emit(by, "role.copied", { from, role_id: copy.id });
       return detailOf(copy.id);
     },

@@ -1,5 +1,5 @@
 import { ApiError, type DuplicateAck, type NewRangeGroup, type RangeGroupView } from "@plenvaro/api";
-import type { RangeGroup } from "@plenvaro/roles";
+import type { RangeGroup, RangeRef } from "@plenvaro/roles";
 import type { Acting, OrgContext } from "../org-context.ts";
 
 /** Named sets of shops and accounts, which an assignment can hold as a whole. People call one a 品牌. */
@@ -13,7 +13,7 @@ export interface RangeGroupOperations {
 }
 
 export function rangeGroupOperations({ brand, emit }: OrgContext): RangeGroupOperations {
-  const { rangeGroups } = brand.server.roles;
+  const { rangeGroups, productLines } = brand.server.roles;
   const viewOf = (group: RangeGroup) => ({ ...group, holders: rangeGroups.assignments(group.id).length });
   const about = ({ id, name, members }: RangeGroup) => ({ range_group_id: id, name, members: members.length });
 
@@ -23,10 +23,16 @@ export function rangeGroupOperations({ brand, emit }: OrgContext): RangeGroupOpe
     return group;
   }
 
+  /** A group's members become its holders' ranges, which may name no other brand's product line. */
+  function requireOwnLines(members: readonly RangeRef[] = []): void {
+    for (const { kind, id } of members) if (kind === "product_line") productLines.require(id, brand.id);
+  }
+
   return {
     rangeGroupViews: () => rangeGroups.list(brand.id).map(viewOf),
 
     createRangeGroup(by, { name, members, duplicate_ack }) {
+      requireOwnLines(members);
       const group = rangeGroups.create({ workspace_id: brand.id, name, members, created_by: by.person_id });
       emit(by, "range_group.created", { ...about(group), ...acknowledged(duplicate_ack) });
       return viewOf(group);
@@ -34,6 +40,7 @@ export function rangeGroupOperations({ brand, emit }: OrgContext): RangeGroupOpe
 
     updateRangeGroup(by, id, { name, members }) {
       const before = requireGroup(id);
+      requireOwnLines(members);
       const group = rangeGroups.update(id, { name, members });
       emit(by, "range_group.updated", { ...about(group), members_before: before.members.length });
       return viewOf(group);

@@ -1,8 +1,7 @@
 import type { EventEnvelope, JsonObject } from "@plenvaro/contracts";
 import type { RunError } from "@plenvaro/contracts/runs";
-import type { Matter, MatterEvent } from "@plenvaro/work";
+import { matterRunStateOf, type Matter, type MatterEvent } from "@plenvaro/work";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
-import { matterRunStateOf } from "../../work/run-state.ts";
 import type { RunHost } from "../create-runtime.ts";
 import { RUNTIME_ACTOR } from "../live/matter-lines.ts";
 import { RUN_ENDS } from "../run-log.ts";

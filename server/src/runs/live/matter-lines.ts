@@ -19,6 +19,7 @@ export function tellMatter({ id, matter, host }: LiveRun, line: Line): MatterEve
 export function attachCard(run: LiveRun, { id, title }: Pick<ApprovalItem, "id" | "title">): void {
   if (run.cardIds.has(id)) return;
   run.cardIds.add(id);
+  run.host.work.linkRunCard({ matter_id: run.matter.id, run_id: run.id }, id);
   run.replyActions.cards([id], run.actor.assignment_id);
   tellMatter(run, { kind: "card", text: title, actor: { kind: "agent", id: run.id }, approval_item_id: id });
 }

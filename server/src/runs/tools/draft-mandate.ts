@@ -1,6 +1,6 @@
 import { APPROVED_APPROVAL_STATES, type Actor, type Mandate, type MandateCheck } from "@plenvaro/contracts";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 import { resolveTimeZone } from "@plenvaro/contracts/text";
-import { DAY_MS } from "@plenvaro/txn";
 import type { Brand } from "../../assembly/brand.ts";
 import { cards } from "../../cards/feature.ts";
 import type { PositionAction } from "./card-routing.ts";

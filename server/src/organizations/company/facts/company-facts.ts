@@ -3,7 +3,7 @@ import type { Actor } from "@plenvaro/contracts";
 import type { Brand } from "../../../assembly/brand.ts";
 import { profile } from "../../../onboarding/profile/feature.ts";
 import { organizations } from "../../feature.ts";
-import { canAdministerOrganization, organizationOfBrand } from "../../standing.ts";
+import { canAdministerOrganization, organizationOfBrand } from "../../directory/standing.ts";
 
 /** The facts that a mail may ask for, and that a person can supply one at a time. */
 export const COMPANY_FACT_ZH = {

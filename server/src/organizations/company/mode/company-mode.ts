@@ -1,17 +1,18 @@
 import { ApiError, type CompanyModePort, type CompanyModeSetup, type Organization } from "@plenvaro/api";
-import { OPEN_APPROVAL_STATES, type Actor, type ApprovalDecision, type ApprovalItem } from "@plenvaro/contracts";
+import { OPEN_APPROVAL_STATES, type Actor } from "@plenvaro/contracts";
 import type { Server } from "../../../assembly/server.ts";
-import { companyViewOf } from "../../companies.ts";
-import { informalModeOf, modeOf, type OrganizationMode } from "../../modes.ts";
+import { companyViewOf } from "../../directory/companies.ts";
+import { informalModeOf, modeOf, type OrganizationMode } from "../../directory/modes.ts";
+import type { DecidedCard } from "../../org-cards.ts";
 import { OFFBOARDING_CARD } from "../../people/offboarding/offboarding-card.ts";
-import { organizationRoleOf, peopleOf, requireInside } from "../../standing.ts";
+import { organizationRoleOf, peopleOf, requireInside } from "../../directory/standing.ts";
 import type { CompanyMembers } from "../company-members.ts";
 import { PEER_OFFER_CARD } from "../offers/offer-card.ts";
 import { COMPANY_NOTICE_CARD, companyNotice, noticedCompanyOf, picksLeave } from "./company-notice.ts";
 import { returnWaitingCards } from "./return-cards.ts";
 
 export interface CompanyMode extends CompanyModePort {
-  onNoticeDecided(card: ApprovalItem, decision: ApprovalDecision): Promise<void>;
+  onNoticeDecided(card: DecidedCard): Promise<void>;
 }
 
 export function createCompanyMode(server: Server, members: Pick<CompanyMembers, "optOut">): CompanyMode {
@@ -42,6 +43,8 @@ export function createCompanyMode(server: Server, members: Pick<CompanyMembers, 
   }
 
   function change({ person_id, workspace_id }: Actor, { id }: Organization, mode: OrganizationMode): void {
+    // Two requests may have passed the checks together.
+    if (identity.requireOrganization(id).mode === mode) return;
     const stamp = { mode_changed_at: clock.now(), mode_changed_by: person_id, mode_seen_by: [person_id] };
     identity.updateOrganization(id, { mode, ...stamp });
     brands.forWorkspace(identity.brandsOf(id)[0]?.id ?? workspace_id).events.append({
@@ -57,14 +60,17 @@ export function createCompanyMode(server: Server, members: Pick<CompanyMembers, 
     }
   }
 
-  /** Each colleague gets one notice, in the first brand that they are in. */
+  /**
+   * Each colleague gets one notice, in the first brand that they are in. It is their last way to leave alone, so the
+   * mode changes only when all have theirs: after a crash it can be opened again.
+   */
   async function open(actor: Actor, company: Organization): Promise<void> {
-    change(actor, company, "company");
     const owner_name = nameOf(company.owner_id);
     for (const to of peopleOf(identity, company).filter((person_id) => person_id !== company.owner_id)) {
       const brand = brandsOf(company).find(({ id }) => identity.activeMembership(id, to));
       await brand?.cards.propose(companyNotice(company, { to, owner_name }));
     }
+    change(actor, company, "company");
     await expireAll(company, PEER_OFFER_CARD, "已经改成公司模式，岗位由负责人来分");
   }
 
@@ -97,7 +103,8 @@ export function createCompanyMode(server: Server, members: Pick<CompanyMembers, 
       return companyViewOf(identity, company, actor.person_id);
     },
 
-    async onNoticeDecided(card, decision) {
+    async onNoticeDecided(card) {
+      const { decision } = card;
       const org_id = noticedCompanyOf(card);
       const company = org_id === undefined ? undefined : identity.getOrganization(org_id);
       if (!company || company.owner_id === decision.by) return;

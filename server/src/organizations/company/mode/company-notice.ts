@@ -3,7 +3,7 @@ import { isOpenApproval, type ApprovalDecision, type ApprovalInput, type Approva
 import type { ApprovalBusImpl } from "@plenvaro/txn";
 import { membersOf, textOf } from "../../../cards/payload.ts";
 import type { Leaving } from "../company-members.ts";
-import { personalCard } from "../personal-card.ts";
+import { personalCard } from "../../org-cards.ts";
 
 export const COMPANY_NOTICE_CARD = "company_mode_notice";
 export const COMPANY_NOTICE_LEAVE = "leave";

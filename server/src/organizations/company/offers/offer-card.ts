@@ -1,7 +1,10 @@
-import type { PeerOfferView } from "@plenvaro/api";
+import { holdsOwnerRole, type PeerOfferView } from "@plenvaro/api";
 import { isApprovedApproval, isOpenApproval, type ApprovalInput, type ApprovalItem } from "@plenvaro/contracts";
+import { isDutyOf, OWNER_ROLE_ID } from "@plenvaro/roles";
 import type { Brand } from "../../../assembly/brand.ts";
-import { personalCard } from "../personal-card.ts";
+import type { OrgChart } from "../../chart/org-chart.ts";
+import type { Position } from "../../chart/position.ts";
+import { personalCard } from "../../org-cards.ts";
 
 export const PEER_OFFER_CARD = "peer_offer";
 
@@ -12,6 +15,13 @@ export type OfferCard = Omit<ApprovalItem, "payload"> & { payload: Offer };
 
 export function isOfferCard(card: ApprovalItem | undefined): card is OfferCard {
   return card?.kind === PEER_OFFER_CARD;
+}
+
+/** Its holders and the owners. A position with the owner's role, or a copy of it, is only an owner's to give. */
+export function mayOffer(brand: Brand, chart: OrgChart, person_id: string, position: Position): boolean {
+  if (holdsOwnerRole(brand.server, { person_id, workspace_id: brand.id })) return true;
+  if (position.roles.some(({ role }) => isDutyOf(role, { role: OWNER_ROLE_ID }))) return false;
+  return chart.holdersOf(position).some((holder) => holder.person_id === person_id);
 }
 
 export function offerCard(offer: Offer, from: { id: string; name: string }): Omit<ApprovalInput, "workspace_id"> {

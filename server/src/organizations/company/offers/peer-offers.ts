@@ -1,16 +1,17 @@
-import { ApiError, holdsOwnerRole, type PeerOffersPort, type PeerOfferView } from "@plenvaro/api";
+import { ApiError, type PeerOffersPort, type PeerOfferView } from "@plenvaro/api";
 import { isOpenApproval, OPEN_APPROVAL_STATES, type Actor, type ApprovalState } from "@plenvaro/contracts";
-import { OWNER_POSITION_ID, OWNER_ROLE_ID } from "@plenvaro/roles";
-import { DAY_MS } from "@plenvaro/txn";
+import { DAY_MS } from "@plenvaro/contracts/durations";
+import { OWNER_POSITION_ID } from "@plenvaro/roles";
 import { DEFAULT_HANDOFF_DAYS } from "@plenvaro/work";
 import type { Brand } from "../../../assembly/brand.ts";
 import type { OrgChart } from "../../chart/org-chart.ts";
 import type { Position } from "../../chart/position.ts";
-import { modeOfBrand } from "../../modes.ts";
-import { organizationOfBrand } from "../../standing.ts";
+import { modeOfBrand } from "../../directory/modes.ts";
+import { organizationOfBrand } from "../../directory/standing.ts";
 import {
   isOfferCard,
   logOffer,
+  mayOffer,
   offerCard,
   PEER_OFFER_CARD,
   stateOf,
@@ -51,12 +52,6 @@ export function createPeerOffers(brand: Brand, chart: OrgChart): PeerOffersPort 
     }
     if (to === person_id) throw new ApiError("invalid_input", "不能交给自己");
     if (!isMember(to)) throw new ApiError("not_found", `工作区里没有这个人：${to}`);
-  }
-
-  /** A position that makes its holder an owner is only an owner's to give. */
-  function mayOffer(actor: Actor, position: Position): boolean {
-    if (holdsOwnerRole(server, actor)) return true;
-    return holds(actor.person_id, position) && !position.roles.some(({ role }) => role === OWNER_ROLE_ID);
   }
 
   async function issue({ person_id: id }: Actor, offer: Offer): Promise<PeerOfferView> {
@@ -100,7 +95,8 @@ export function createPeerOffers(brand: Brand, chart: OrgChart): PeerOffersPort 
         throw new ApiError("invalid_input", "负责人不是岗位，要交请用「把发起人交给…」");
       }
       const position = chart.requirePosition(position_id);
-      if (!mayOffer(actor, position)) throw new ApiError("forbidden", "只有在做这个岗位的人或者负责人能把它交给别人");
+      if (!mayOffer(brand, chart, actor.person_id, position))
+        throw new ApiError("forbidden", "只有在做这个岗位的人或者负责人能把它交给别人");
       if (holds(to, position)) throw new ApiError("conflict", "他已经在做这个岗位了");
       const isSame = ({ payload }: OfferCard) =>
         payload.object === "position" && payload.to === to && chart.positionFor(payload.id)?.id === position.id;

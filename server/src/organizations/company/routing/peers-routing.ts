@@ -1,5 +1,5 @@
 import type { ApprovalInput, Routing } from "@plenvaro/contracts";
-import type { OrganizationMode } from "../../modes.ts";
+import type { OrganizationMode } from "../../directory/modes.ts";
 
 export interface PeersRoutingOptions {
   modeOf(workspace_id: string): OrganizationMode;

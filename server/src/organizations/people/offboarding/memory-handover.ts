@@ -1,6 +1,6 @@
 import type { OffboardRequest } from "@plenvaro/api";
 import type { Acting } from "../../org-context.ts";
-import { ownersCard, type DecidedCard } from "../decisions.ts";
+import { ownersCard, type DecidedCard } from "../../org-cards.ts";
 import type { PeopleContext } from "../people-context.ts";
 import type { Succession } from "../people-slots.ts";
 import { OFFBOARDING_CARD } from "./offboarding-card.ts";
@@ -21,7 +21,7 @@ interface Migration {
 
 export function createMemoryHandover({ brand, org, store, slots }: PeopleContext): MemoryHandover {
   const insert = store.prepare(
-    "INSERT INTO offboard_pending (id, approval_id, kind, doc, status) VALUES (?, ?, 'memory', ?, 'pending')",
+    "INSERT OR IGNORE INTO offboard_pending (id, approval_id, kind, doc, status) VALUES (?, ?, 'memory', ?, 'pending')",
   );
   const waitingFor = store.prepare<{ id: string; doc: string }>(
     "SELECT id, doc FROM offboard_pending WHERE approval_id = ? AND status = 'pending'",
@@ -34,6 +34,8 @@ export function createMemoryHandover({ brand, org, store, slots }: PeopleContext
     const card = await brand.cards.propose({
       ...ownersCard([{ person: by.person_id, via: "explicit" }]),
       kind: OFFBOARDING_CARD,
+      // An offboarding that is completed after a crash asks once.
+      dedupe_key: `${OFFBOARDING_CARD}:memory:${person_id}`,
       title: `把 ${org.personName(person_id)} 的 ${count} 条工作记忆迁给 ${org.personName(handover_to)}？`,
       summary: "批了就迁走；不批，这些记忆就擦除。",
       payload: { step: "memory", person_id, handover_to, count },

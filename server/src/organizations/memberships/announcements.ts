@@ -1,8 +1,8 @@
 import { cutCharacters } from "@plenvaro/contracts/text";
-import type { Server } from "../../../assembly/server.ts";
-import { isLoopbackHost } from "../../../program/login-mode.ts";
-import { companyKey } from "../../company-key.ts";
-import { organizations } from "../../feature.ts";
+import type { Server } from "../../assembly/server.ts";
+import { isLoopbackHost } from "../../program/login-mode.ts";
+import { companyKey } from "../directory/company-key.ts";
+import { organizations } from "../feature.ts";
 import type { LocalNetwork } from "./local-network.ts";
 
 /** One entry of a TXT record holds 255 bytes. */

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { LocalPeer } from "@plenvaro/api";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 import type { Bonjour } from "bonjour-service";
-import type { Environment, Server } from "../../../assembly/server.ts";
+import type { Environment, Server } from "../../assembly/server.ts";
 
 /** Finding other installations nearby, and being found. */
 export interface LocalNetwork {

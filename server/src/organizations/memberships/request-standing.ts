@@ -1,9 +1,9 @@
 import type { ClaimAnswer } from "@plenvaro/api";
 import type { EventActor } from "@plenvaro/contracts";
-import type { Brand } from "../../../assembly/brand.ts";
-import { companyKey } from "../../company-key.ts";
-import { retireCard } from "../../people/leaver-cards.ts";
-import { organizationOfBrand } from "../../standing.ts";
+import type { Brand } from "../../assembly/brand.ts";
+import { companyKey } from "../directory/company-key.ts";
+import { retireCard } from "../org-cards.ts";
+import { organizationOfBrand } from "../directory/standing.ts";
 import type { InvitesContext } from "./invites.ts";
 import type { MembershipRequest } from "./membership-store.ts";
 

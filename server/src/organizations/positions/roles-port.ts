@@ -1,13 +1,11 @@
 import type { RolesPort, RoleView } from "@plenvaro/api";
 import type { Assignment, RoleDefinition, RoleStore } from "@plenvaro/roles";
-import type { RoleCopies } from "./chart/role-copies.ts";
 
-export function createRolesPort({ roles, assignments }: RoleStore, copies: RoleCopies): RolesPort {
+export function createRolesPort({ roles, assignments }: RoleStore): RolesPort {
   return {
     list({ workspace_id }) {
       const held = Map.groupBy(assignments.listByWorkspace(workspace_id), ({ role_id }) => role_id);
-      const visible = roles.list().filter(({ id }) => copies.isVisible(workspace_id, id));
-      return visible.map((role) => viewOf(role, held.get(role.id) ?? []));
+      return roles.list(workspace_id).map((role) => viewOf(role, held.get(role.id) ?? []));
     },
   };
 }

@@ -7,8 +7,8 @@ import type {
   OrganizationView,
 } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
-import type { Brand } from "../assembly/brand.ts";
-import type { Server } from "../assembly/server.ts";
+import type { Brand } from "../../assembly/brand.ts";
+import type { Server } from "../../assembly/server.ts";
 import { companyKey } from "./company-key.ts";
 import { modeOf } from "./modes.ts";
 import { organizationOfBrand, organizationRoleOf, requireAdministrator, requireMember } from "./standing.ts";

@@ -1,7 +1,7 @@
 import type { MembershipsPort } from "@plenvaro/api";
-import type { Brand } from "../../../assembly/brand.ts";
-import { organizations } from "../../feature.ts";
-import type { Org } from "../../org.ts";
+import type { Brand } from "../../assembly/brand.ts";
+import { organizations } from "../feature.ts";
+import type { Org } from "../org.ts";
 import { applicationOperations } from "./applications.ts";
 import type { MembershipSlots } from "./feature.ts";
 import { inboundOperations, type InboundOperations } from "./inbound-requests.ts";

@@ -1,5 +1,5 @@
 import { membershipRoutes, peerRoutes, type Route } from "@plenvaro/api";
-import { defineFeature, type Feature } from "../../../assembly/feature.ts";
+import { defineFeature, type Feature } from "../../assembly/feature.ts";
 import { announceCompanies } from "./announcements.ts";
 import { createLocalNetwork, localNetworkProblem, type LocalNetwork } from "./local-network.ts";
 import { INVITES_FILE, INVITES_MIGRATIONS } from "./membership-store.ts";

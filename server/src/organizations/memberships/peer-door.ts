@@ -1,6 +1,6 @@
 import { ApiError, hashOfToken, isSameSecret, type MembershipRequestBody, type PeerDoor } from "@plenvaro/api";
-import type { Server } from "../../../assembly/server.ts";
-import { companyKey } from "../../company-key.ts";
+import type { Server } from "../../assembly/server.ts";
+import { companyKey } from "../directory/company-key.ts";
 import { BAD_CODE } from "./inbound-requests.ts";
 import type { Invites } from "./invites.ts";
 import { INVITES_FILE, membershipStoreOf, type MembershipRequest } from "./membership-store.ts";

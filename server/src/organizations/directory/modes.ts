@@ -1,5 +1,5 @@
 import type { IdentityService, Organization, OrganizationMember, OrganizationRole } from "@plenvaro/api";
-import type { Server } from "../assembly/server.ts";
+import type { Server } from "../../assembly/server.ts";
 import { organizationOfBrand, peopleOf } from "./standing.ts";
 
 /**

@@ -1,11 +1,17 @@
-import { ApiError, newId, type MembershipRequestBody, type MembershipsPort, type PeerDoor } from "@plenvaro/api";
+import {
+  ApiError,
+  hasExpired,
+  newId,
+  type MembershipRequestBody,
+  type MembershipsPort,
+  type PeerDoor,
+} from "@plenvaro/api";
 import type { EventEnvelope } from "@plenvaro/contracts";
 import { MEMBER_ROLE_ID } from "@plenvaro/roles";
-import type { Acting } from "../../org-context.ts";
-import { admitToCompany } from "../../people/admission.ts";
-import { decidedCardOf, ownersCard } from "../../people/decisions.ts";
-import { domainOf } from "../../people/invitations.ts";
-import { retireCard } from "../../people/leaver-cards.ts";
+import type { Acting } from "../org-context.ts";
+import { admitToCompany } from "../people/admission.ts";
+import { decidedCardOf, everyOwner, isNewOutcome, isOwnersDecision, ownersCard, retireCard } from "../org-cards.ts";
+import { domainOf } from "../people/invitations.ts";
 import { isUsable } from "./invite-codes.ts";
 import type { InvitesContext } from "./invites.ts";
 import { requestView, type MembershipRequest } from "./membership-store.ts";
@@ -18,18 +24,24 @@ export interface InboundOperations extends Pick<MembershipsPort, "requests" | "d
 export const BAD_CODE = "邀请码不对，或者已经过期、用完了";
 const ADDRESS_TAKEN = "这个邮箱已经是这里一位成员的了，换一个再申请";
 const REQUEST_CARD = "membership_request";
-/** Anybody on the network can apply to a discoverable company, and each request is a card for its owner. */
+/** Anybody on the network can apply to a discoverable company, and each request is a card. A code has its own limit. */
 const MOST_PENDING = 50;
 
 export function inboundOperations({ brand, org, store }: InvitesContext): InboundOperations {
   const { identity } = brand.server;
   const inbound = { workspace_id: brand.id, direction: "inbound" } as const;
 
-  /** Nobody has verified the address, and an approved request signs in as whoever has it. */
+  /**
+   * Nobody has verified the address, and an approved request signs in as whoever has it. So it can't be that of
+   * somebody who is or was here, with their matters and chats, nor one that an invitation is about to give rights to.
+   */
   function isTaken({ person, person_id }: Pick<MembershipRequest, "person" | "person_id">): boolean {
     const holder = identity.personByEmail(person.email)?.id;
-    if (holder === undefined || holder === person_id) return false;
-    return identity.workspacesOf(holder).length > 0 || identity.organizationsOf(holder).length > 0;
+    if (holder !== undefined) return holder !== person_id;
+    return identity
+      .listWorkspaces()
+      .flatMap(({ id }) => identity.listInvitations(id))
+      .some(({ email, used, expires_at }) => email === person.email && !used && !hasExpired(brand.clock, expires_at));
   }
 
   function record({ person, code, peer_id, ticket_hash }: MembershipRequestBody): MembershipRequest {
@@ -40,7 +52,7 @@ export function inboundOperations({ brand, org, store }: InvitesContext): Inboun
     if (pending.some((other) => other.person.email === person.email)) {
       throw new ApiError("conflict", "这个邮箱已经有一条申请在等了");
     }
-    if (pending.length >= MOST_PENDING) throw new ApiError("conflict", "等着处理的申请太多了，过些时候再来");
+    if (!invite && pending.length >= MOST_PENDING) throw new ApiError("conflict", "等着处理的申请太多了，过些时候再来");
     const request: MembershipRequest = {
       ...inbound,
       id: newId("mrq"),
@@ -60,7 +72,7 @@ export function inboundOperations({ brand, org, store }: InvitesContext): Inboun
 
   async function askOwner({ id, person, via }: MembershipRequest): Promise<string> {
     const card = await brand.cards.propose({
-      ...ownersCard(),
+      ...ownersCard(everyOwner(org)),
       kind: REQUEST_CARD,
       title: `${person.name} 想加入`,
       summary: `${person.email}，${via === "lan" ? "从局域网找来的" : "凭邀请码来的"}。名字和邮箱是对方自己填的，没有核实过。`,
@@ -72,9 +84,10 @@ export function inboundOperations({ brand, org, store }: InvitesContext): Inboun
   }
 
   function approve(by: Acting, request: MembershipRequest): MembershipRequest {
-    const { id: person_id } = identity.createPerson(request.person);
+    const { person_id = newId("per") } = request;
     // Noted first, so that after a crash the new member isn't taken for somebody else with that address.
     store.requests.put({ ...request, person_id });
+    identity.createPerson({ ...request.person, id: person_id });
     if (!identity.activeMembership(brand.id, person_id)) {
       identity.addMember({ workspace_id: brand.id, person_id, role: "member", ranges: [] });
     }
@@ -126,7 +139,11 @@ export function inboundOperations({ brand, org, store }: InvitesContext): Inboun
     onDecided(event) {
       const card = decidedCardOf(brand, event);
       const request = card?.kind === REQUEST_CARD ? find(card.subject.object.id) : undefined;
-      if (!card || request?.status !== "pending") return;
+      if (!card || !request || !isNewOutcome(card, request.status)) return;
+      // What an owner has said in the list of requests since then holds.
+      if (card.decision.at < (request.decided_at ?? "")) return;
+      // Decided by somebody who is no owner any more, it stays in that list for one who is.
+      if (!isOwnersDecision(brand, card)) return;
       const by = { person_id: card.decision.by };
       if (card.state === "rejected" || isTaken(request)) reject(by, request);
       else approve(by, request);

@@ -1,5 +1,5 @@
 import type { CompanyDetails, Organization, OrganizationsPort } from "@plenvaro/api";
-import type { Server } from "../assembly/server.ts";
+import type { Server } from "../../assembly/server.ts";
 import { addBrand, brandRows, switchBrand, type BrandReaders } from "./brands.ts";
 import { createCompany, listCompanies, memberRows, migrate, updateCompany } from "./companies.ts";
 import { companyKey } from "./company-key.ts";

@@ -1,5 +1,5 @@
 import type { Migration, Store } from "@plenvaro/core";
-import type { Position } from "./chart/position.ts";
+import type { Position } from "./position.ts";
 
 export const ORG_FILE = "org.db";
 
@@ -27,13 +27,6 @@ export const ORG_MIGRATIONS: readonly Migration[] = [
         position_id TEXT NOT NULL
       );
       CREATE INDEX org_placements_by_position ON org_placements (workspace_id, position_id);
-
-      -- All brands share one role store, so the id of a copy is unique among them.
-      CREATE TABLE org_role_copies (
-        id TEXT PRIMARY KEY,
-        workspace_id TEXT NOT NULL,
-        json TEXT NOT NULL
-      );
     `,
   },
 ];

@@ -9,8 +9,8 @@ import {
 import { OPEN_APPROVAL_STATES, type Actor, type ApprovalState } from "@plenvaro/contracts";
 import { isPluginDeskCard } from "@plenvaro/contracts/social";
 import { OWNER_ROLE_ID } from "@plenvaro/roles";
-import type { Server } from "../assembly/server.ts";
-import { profile } from "../onboarding/profile/feature.ts";
+import type { Server } from "../../assembly/server.ts";
+import { profile } from "../../onboarding/profile/feature.ts";
 import { canAdministerOrganization, requireAdministrator, requireMember } from "./standing.ts";
 
 /** Something went wrong, and waits for a person. */
