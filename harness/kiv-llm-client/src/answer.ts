@@ -1,3 +1,5 @@
+import { randomBytes } from "node:crypto";
+import { WireCallIds } from "@quorvane-ai/kiv-llm/wire";
 import { malformed } from "./client-error.ts";
 import type { AnswerBlock, AssistantMessage } from "./conversation.ts";
 import type { Model } from "./model.ts";
@@ -24,6 +26,13 @@ export type AnswerEvent =
   | { readonly type: "delta"; readonly index: number; readonly of: AnswerBlock["type"]; readonly text: string }
   | { readonly type: "done"; readonly answer: Answer };
 
+type CutShort = "length" | "refusal";
+
+/** For a call that came without an id. */
+export function newCallId(): string {
+  return `call_${randomBytes(12).toString("hex")}`;
+}
+
 interface BlockDraft {
   readonly index: number;
   readonly start: AnswerBlock;
@@ -37,17 +46,23 @@ export class AnswerDraft {
   private readonly model: Model;
   private readonly open = new Map<unknown, BlockDraft>();
   private readonly content: AnswerBlock[] = [];
+  private readonly callIds = new WireCallIds();
   private events: AnswerEvent[] = [];
+  /** The kind of the block that `write` has open, which is its key too. */
+  private writing: "text" | "thinking" | undefined;
+  private ending: { readonly cutShort?: CutShort } | undefined;
 
   constructor(model: Model) {
     this.model = model;
   }
 
-  start(key: unknown, block: AnswerBlock): void {
+  start(key: unknown, begun: AnswerBlock): void {
     if (this.open.has(key)) throw malformed("a block begins twice");
-    if (block.type === "tool-call" && (block.id === "" || block.name === "")) {
+    if (begun.type === "tool-call" && (begun.id === "" || begun.name === "")) {
       throw malformed("a tool call has no id or no name");
     }
+    // The results of two calls that shared an id could be swapped.
+    const block = begun.type === "tool-call" ? { ...begun, id: this.callIds.forCall(begun.id) } : begun;
     const index = this.content.push(block) - 1;
     this.open.set(key, { index, start: block, words: "", signature: "" });
     this.events.push({ type: "block-start", index, block });
@@ -77,7 +92,34 @@ export class AnswerDraft {
     this.events.push({ type: "block-end", index: draft.index, block });
   }
 
-  finish(cutShort?: "length" | "refusal"): void {
+  /** For wires that don't mark their blocks: one lasts until words of the other kind come, or `endWriting`. */
+  write(kind: "text" | "thinking", text: string, signature = ""): void {
+    if (text !== "" && this.writing !== kind) {
+      this.endWriting();
+      this.writing = kind;
+      this.start(kind, kind === "text" ? { type: kind, text: "" } : { type: kind, thinking: "" });
+    }
+    this.append(kind, text);
+    const draft = signature === "" ? undefined : this.open.get(kind);
+    if (draft !== undefined) draft.signature = signature;
+  }
+
+  endWriting(): void {
+    if (this.writing !== undefined) this.end(this.writing);
+    this.writing = undefined;
+  }
+
+  /** The closing event has come, but the usage may still follow it. */
+  finishAtEnd(cutShort?: CutShort): void {
+    this.ending = { cutShort: this.ending?.cutShort ?? cutShort };
+  }
+
+  /** The provider has no more to say. Without a closing event the answer stays unfinished. */
+  endOfStream(): void {
+    if (this.ending !== undefined) this.finish(this.ending.cutShort);
+  }
+
+  finish(cutShort?: CutShort): void {
     for (const key of this.open.keys()) this.end(key);
     const { content, usage, model } = this;
     const stopReason = cutShort ?? (content.some(({ type }) => type === "tool-call") ? "tool-use" : "stop");
@@ -98,7 +140,8 @@ export class AnswerDraft {
 }
 
 function finishedBlock({ start, words, signature }: BlockDraft): AnswerBlock {
-  if (start.type === "text") return { ...start, text: words };
-  if (start.type === "tool-call") return { ...start, arguments: words || "{}" };
-  return { ...start, thinking: words, ...(signature !== "" && { signature }) };
+  const signed = signature !== "" && { signature };
+  if (start.type === "text") return { ...start, text: words, ...signed };
+  if (start.type === "tool-call") return { ...start, arguments: words || "{}", ...signed };
+  return { ...start, thinking: words, ...signed };
 }

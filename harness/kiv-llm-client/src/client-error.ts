@@ -2,7 +2,14 @@ import { HarnessError } from "@quorvane-ai/kiv-error";
 
 export type ModelClientErrorCode =
   /** The provider said no, at once or in the middle of an answer. The message begins with the HTTP status. */
-  "REFUSED" | "TRANSPORT" | "TIMEOUT" | "MALFORMED_RESPONSE" | "NOT_SIGNED_IN" | "SIGN_IN_FAILED" | "UNKNOWN_PROVIDER";
+  | "REFUSED"
+  | "TRANSPORT"
+  | "TIMEOUT"
+  | "MALFORMED_RESPONSE"
+  | "NOT_SIGNED_IN"
+  | "SIGN_IN_FAILED"
+  | "UNKNOWN_PROVIDER"
+  | "NO_ADDRESS";
 
 interface FailureFacts {
   readonly status?: number;

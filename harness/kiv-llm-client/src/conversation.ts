@@ -30,7 +30,8 @@ export interface ToolCallBlock {
 }
 
 export type InputBlock = TextBlock | ImageBlock;
-export type AnswerBlock = TextBlock | ThinkingBlock | ToolCallBlock;
+/** Some wires sign texts and calls too. Whoever stores an answer keeps the `signature` of every block. */
+export type AnswerBlock = ThinkingBlock | ((TextBlock | ToolCallBlock) & { readonly signature?: string });
 
 export interface UserMessage {
   readonly role: "user";
@@ -48,17 +49,29 @@ export interface AssistantMessage {
 export interface ToolResultMessage {
   readonly role: "tool";
   readonly toolCallId: string;
+  readonly toolName?: string;
   readonly content: readonly InputBlock[];
   readonly isError?: boolean;
 }
 
-export type Message = UserMessage | AssistantMessage | ToolResultMessage;
+/** Instructions, and changes of the tools on offer, in the middle of a conversation. */
+export interface SystemMessage {
+  readonly role: "system";
+  readonly content: readonly TextBlock[];
+  /** They are among the conversation's tools too. */
+  readonly addedTools?: readonly Tool[];
+  readonly removedTools?: readonly { readonly name: string }[];
+}
+
+export type Message = SystemMessage | UserMessage | AssistantMessage | ToolResultMessage;
 
 export interface Tool {
   readonly name: string;
   readonly description: string;
   /** A JSON Schema. */
   readonly parameters: JsonObject;
+  /** On offer only once a system message adds it. A model that can't take tools later has it from the start. */
+  readonly deferLoading?: boolean;
 }
 
 /** What a model is shown, in the same form for every protocol. */

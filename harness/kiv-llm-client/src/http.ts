@@ -58,8 +58,8 @@ export async function fetchObject(request: HttpRequest): Promise<JsonObject> {
 }
 
 /** The kind and the message of an error object, in one line. */
-export function errorLine({ type, code, message }: JsonObject): string {
-  const kinds = [...new Set([textOf(type), textOf(code)])].filter((kind) => kind !== "").join(" ");
+export function errorLine({ type, code, status, message }: JsonObject): string {
+  const kinds = [...new Set([textOf(type), textOf(code), textOf(status)])].filter((kind) => kind !== "").join(" ");
   return [kinds, textOf(message)].filter((part) => part !== "").join(": ");
 }
 
@@ -72,7 +72,9 @@ export function endpointUrl(baseUrl: string, path: string): string {
 async function refusalOf(response: Response, secrets: readonly string[]): Promise<ModelClientError> {
   const sanitizer = new ErrorSanitizer(secrets);
   const body = await sanitizer.readBody(response);
-  const words = errorLine(objectOf(parseObject(body)?.error)) || body;
+  const error = objectOf(parseObject(body)?.error);
+  // A proxy names the failure of the provider behind it in members of its own.
+  const words = textOf(error.message) === "" || error.metadata !== undefined ? body : errorLine(error);
   return refusal(response.status, sanitizer.sanitize(words), response.headers.get("retry-after") ?? undefined);
 }
 

@@ -1,7 +1,9 @@
 export type { Answer, AnswerEvent, StopReason, Usage } from "./answer.ts";
 export { anthropicProvider } from "./catalog/anthropic.ts";
+export { catalogProviders } from "./catalog/providers.ts";
 export { SUBSCRIPTION_PROVIDER_ID, subscriptionModel, subscriptionProvider } from "./catalog/subscription.ts";
 export { ModelClientError, type ModelClientErrorCode } from "./client-error.ts";
+export { COMPAT_CHOICES, COMPAT_GATES, type CompatGate, type CompatSwitch, type ModelCompat } from "./compat.ts";
 export type {
   AnswerBlock,
   AssistantMessage,
@@ -9,6 +11,7 @@ export type {
   ImageBlock,
   InputBlock,
   Message,
+  SystemMessage,
   TextBlock,
   ThinkingBlock,
   Tool,
@@ -16,8 +19,17 @@ export type {
   ToolResultMessage,
   UserMessage,
 } from "./conversation.ts";
-export { toolInput } from "./history.ts";
-export { type Model, type ModelCompat, type ProtocolId, supportedThinkingLevels, type ThinkingLevel } from "./model.ts";
+export { systemReminder, toolInput } from "./history.ts";
+export { keyHeaders } from "./key-headers.ts";
+export {
+  isProtocolId,
+  type Model,
+  PROTOCOL_IDS,
+  type ProtocolId,
+  supportedThinkingLevels,
+  THINKING_LEVELS,
+  type ThinkingLevel,
+} from "./model.ts";
 export {
   bindThinkingToPrefix,
   openToolRoundAssistant,
@@ -25,12 +37,15 @@ export {
   type PrefixDigests,
 } from "./prefix-binding.ts";
 export type { CallOptions } from "./protocol.ts";
-export { ModelRegistry, type Provider, type RegistryOptions } from "./registry.ts";
+export type { ApiKeyMethod, Provider } from "./provider.ts";
+export { ModelRegistry, type RegistryOptions } from "./registry.ts";
 export type {
   ApiKeyCredential,
+  AuthContext,
   Credential,
   CredentialStore,
   OAuthCredential,
+  OAuthMethod,
   SignInEvent,
   SignInPrompt,
   SignInSession,

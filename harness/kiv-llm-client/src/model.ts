@@ -1,14 +1,23 @@
-export type ProtocolId = "anthropic-messages" | "openai-responses" | "openai-codex-responses";
+import type { ModelCompat } from "./compat.ts";
 
-export type ThinkingLevel = "off" | "minimal" | "low" | "medium" | "high" | "xhigh" | "max";
+export const PROTOCOL_IDS = [
+  "anthropic-messages",
+  "openai-completions",
+  "openai-responses",
+  "azure-openai-responses",
+  "openai-codex-responses",
+  "google-generative-ai",
+] as const;
 
-/** Where a model departs from what its protocol does by default. */
-export interface ModelCompat {
-  /** It takes an effort and decides by itself how long to think, instead of a budget of tokens. */
-  readonly adaptiveThinking?: boolean;
-  /** By default true. */
-  readonly supportsTemperature?: boolean;
+export type ProtocolId = (typeof PROTOCOL_IDS)[number];
+
+export function isProtocolId(api: unknown): api is ProtocolId {
+  return PROTOCOL_IDS.some((known) => known === api);
 }
+
+export const THINKING_LEVELS = ["off", "minimal", "low", "medium", "high", "xhigh", "max"] as const;
+
+export type ThinkingLevel = (typeof THINKING_LEVELS)[number];
 
 /** One model at one endpoint. It has no prices: those are the caller's to know. */
 export interface Model {

@@ -21,6 +21,10 @@ export interface CallOptions extends HttpOptions {
   readonly cacheRetention?: "none" | "short" | "long";
   /** Calls with the same id share a prompt cache. */
   readonly sessionId?: string;
+  /** Whatever these ask for, a call is one request, answered by server-sent events. */
+  readonly transport?: string;
+  readonly websocketConnectTimeoutMs?: number;
+  readonly maxRetries?: 0;
   /** Answers the body to send instead, or nothing. */
   readonly editPayload?: (payload: JsonObject) => JsonObject | undefined;
   /** Hears each event as the provider wrote it. */
@@ -30,7 +34,8 @@ export interface CallOptions extends HttpOptions {
 export interface WireRequest {
   /** Below the model's base URL. */
   readonly path: string;
-  readonly headers: Readonly<Record<string, string>>;
+  /** Besides those that carry the key. */
+  readonly headers?: Readonly<Record<string, string>>;
   readonly body: JsonObject;
 }
 

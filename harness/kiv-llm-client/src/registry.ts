@@ -4,22 +4,15 @@ import type { Conversation } from "./conversation.ts";
 import type { HttpOptions } from "./http.ts";
 import type { Model } from "./model.ts";
 import type { CallOptions } from "./protocol.ts";
-import type { Credential, CredentialStore, OAuthMethod, SignInSession } from "./sign-in/credentials.ts";
+import type { Provider } from "./provider.ts";
+import type { AuthContext, Credential, CredentialStore, SignInSession } from "./sign-in/credentials.ts";
+import { keyLogin } from "./sign-in/key-login.ts";
 import { type AnswerStream, streamAnswer } from "./stream-answer.ts";
 
-export interface Provider {
-  readonly id: string;
-  readonly name: string;
-  readonly baseUrl?: string;
-  readonly models: readonly Model[];
-  readonly oauth?: OAuthMethod;
-  /** Asks the provider which models this key or account may use. */
-  readonly fetchModels?: (apiKey: string, http: HttpOptions) => Promise<Model[]>;
-}
-
 export interface RegistryOptions {
-  /** Without it every call has to bring its key. */
   readonly credentials?: CredentialStore;
+  /** Where a provider's key variables are looked up when nothing is stored for it. */
+  readonly auth?: AuthContext;
   readonly fetch?: typeof fetch;
 }
 
@@ -30,10 +23,12 @@ const EXPIRY_MARGIN_MS = 60_000;
 export class ModelRegistry {
   private readonly providers = new Map<string, Provider>();
   private readonly credentials: CredentialStore | undefined;
+  private readonly auth: AuthContext | undefined;
   private readonly http: HttpOptions;
 
-  constructor({ credentials, fetch }: RegistryOptions = {}) {
+  constructor({ credentials, auth, fetch }: RegistryOptions = {}) {
     this.credentials = credentials;
+    this.auth = auth;
     this.http = { fetch };
   }
 
@@ -56,13 +51,14 @@ export class ModelRegistry {
     return this.withKey(providerId, signal, (key) => fetchModels(key, { ...this.http, signal }));
   }
 
-  /** Signs in with the provider's OAuth, and stores the grant. */
-  async login(providerId: string, session: SignInSession): Promise<void> {
-    const { oauth, name } = this.provider(providerId);
-    if (oauth === undefined || this.credentials === undefined) {
-      throw new ModelClientError(`${name} offers no sign-in here.`, "SIGN_IN_FAILED");
+  /** Signs in with the provider's OAuth, or asks the person for a key, and stores what comes of it. */
+  async login(providerId: string, session: SignInSession, type: Credential["type"] = "oauth"): Promise<void> {
+    const provider = this.provider(providerId);
+    const method = type === "oauth" ? provider.oauth : keyLogin(provider);
+    if (method === undefined || this.credentials === undefined) {
+      throw new ModelClientError(`${provider.name} offers no sign-in here.`, "SIGN_IN_FAILED");
     }
-    const grant = await oauth.login(session, this.http);
+    const grant = await method.login(session, this.http);
     await this.credentials.modify(providerId, async () => {
       // Who has cancelled or signed out meanwhile stays signed out.
       session.signal?.throwIfAborted();
@@ -70,7 +66,12 @@ export class ModelRegistry {
     });
   }
 
-  /** A key in the options wins over the stored credential. */
+  /** Whether a call without a key of its own would be sent. It asks no provider, and refreshes nothing. */
+  async hasCredential(providerId: string): Promise<boolean> {
+    return this.provider(providerId).apiKey?.optional === true || (await this.credentialOf(providerId)) !== undefined;
+  }
+
+  /** A key in the options wins over the stored credential, and that over the provider's variables. */
   async *stream(model: Model, conversation: Conversation, options: CallOptions = {}): AnswerStream {
     const begin = async (apiKey: string) => {
       const stream = streamAnswer(model, conversation, { ...this.http, ...options, apiKey });
@@ -93,7 +94,7 @@ export class ModelRegistry {
     signal: AbortSignal | undefined,
     use: (key: string) => Promise<T>,
   ): Promise<T> {
-    let credential = await this.credentials?.read(providerId);
+    let credential = await this.credentialOf(providerId);
     if (credential?.type === "oauth" && credential.expires - EXPIRY_MARGIN_MS <= Date.now()) {
       credential = await waitFor(this.refreshed(providerId, credential.access), signal);
     }
@@ -103,6 +104,16 @@ export class ModelRegistry {
       if (credential?.type !== "oauth" || !(error instanceof ModelClientError) || error.status !== 401) throw error;
       return use(this.keyOf(providerId, await waitFor(this.refreshed(providerId, credential.access), signal)));
     }
+  }
+
+  private async credentialOf(providerId: string): Promise<Credential | undefined> {
+    const stored = await this.credentials?.read(providerId);
+    if (stored?.type === "oauth" || stored?.key) return stored;
+    for (const name of this.provider(providerId).apiKey?.env ?? []) {
+      const key = (await this.auth?.env(name))?.trim();
+      if (key) return { type: "api_key", key };
+    }
+    return undefined;
   }
 
   /** It takes no signal: a refresh that is given up halfway has spent the old token and lost the new one. */
@@ -118,7 +129,10 @@ export class ModelRegistry {
   private keyOf(providerId: string, credential: Credential | undefined): string {
     const key = credential?.type === "oauth" ? credential.access : credential?.key;
     if (key) return key;
-    throw new ModelClientError(`Sign in to ${this.provider(providerId).name} first.`, "NOT_SIGNED_IN");
+    const { name, apiKey } = this.provider(providerId);
+    if (apiKey?.optional) return "";
+    const otherwise = apiKey?.env[0] === undefined ? "" : `, or set ${apiKey.env[0]}`;
+    throw new ModelClientError(`Sign in to ${name} first${otherwise}.`, "NOT_SIGNED_IN");
   }
 
   private provider(id: string): Provider {

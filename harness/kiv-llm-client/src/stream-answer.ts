@@ -6,6 +6,7 @@ import { malformed, ModelClientError, refusal } from "./client-error.ts";
 import type { Conversation } from "./conversation.ts";
 import { endpointUrl, fetchTexts, LONGEST_DOCUMENT } from "./http.ts";
 import { parseObject } from "./json-members.ts";
+import { keyHeaders } from "./key-headers.ts";
 import type { Model, ProtocolId } from "./model.ts";
 import type { CallOptions, Protocol } from "./protocol.ts";
 
@@ -15,8 +16,14 @@ export type AnswerStream = AsyncGenerator<readonly AnswerEvent[], void, undefine
 const PROTOCOLS: Readonly<Record<ProtocolId, () => Promise<Protocol>>> = {
   "anthropic-messages": async () => (await import("./protocols/messages.ts")).anthropicMessages,
   "openai-responses": async () => (await import("./protocols/responses.ts")).openaiResponses,
+  "openai-completions": async () => (await import("./protocols/completions.ts")).openaiCompletions,
+  "google-generative-ai": async () => (await import("./protocols/gemini.ts")).googleGenerativeAi,
+  "azure-openai-responses": async () => (await import("./protocols/responses.ts")).openaiResponses,
   "openai-codex-responses": async () => (await import("./protocols/responses.ts")).codexResponses,
 };
+
+/** How chat completions end a stream, and some endpoints any other. It is no closing event. */
+const END_MARK = "[DONE]";
 
 /** Asks a model once. It fails with a `ModelClientError`, or with the reason of the caller's signal. */
 export async function* streamAnswer(model: Model, conversation: Conversation, options: CallOptions = {}): AnswerStream {
@@ -25,20 +32,29 @@ export async function* streamAnswer(model: Model, conversation: Conversation, op
   const secrets = secretsOf(options);
   const texts = fetchTexts({
     ...options,
-    url: endpointUrl(model.baseUrl, path),
-    headers: { accept: "text/event-stream", "content-type": "application/json", ...headers, ...lowerCased(options) },
-    body: JSON.stringify(options.editPayload?.(body) ?? body),
+    url: endpointUrl(addressOf(model), path),
+    headers: {
+      accept: "text/event-stream",
+      "content-type": "application/json",
+      ...keyHeaders(model.api, options.apiKey),
+      ...headers,
+      ...lowerCased(options),
+    },
+    body: wellFormedJson(options.editPayload?.(body) ?? body),
     secrets,
   });
   const draft = new AnswerDraft(model);
   const read = protocol.reader(draft);
+  const take = (event: JsonObject): void => {
+    options.onWireEvent?.(event);
+    const failure = read(event);
+    if (failure !== undefined) throw refusal(failure.status, new ErrorSanitizer(secrets).sanitize(failure.words));
+  };
   for await (const frames of framesOf(texts)) {
     try {
       for (const frame of frames) {
-        const event = eventOf(frame);
-        options.onWireEvent?.(event);
-        const failure = read(event);
-        if (failure !== undefined) throw refusal(failure.status, new ErrorSanitizer(secrets).sanitize(failure.words));
+        if (frame === END_MARK) draft.endOfStream();
+        else take(eventOf(frame));
         if (draft.isFinished) break;
       }
     } catch (error) {
@@ -50,7 +66,9 @@ export async function* streamAnswer(model: Model, conversation: Conversation, op
     yield draft.takeEvents();
     if (isFinished) return;
   }
-  throw endedEarly();
+  draft.endOfStream();
+  if (!draft.isFinished) throw endedEarly();
+  yield draft.takeEvents();
 }
 
 /** The whole answer. `onEvent` hears of it as it comes. */
@@ -69,8 +87,8 @@ async function* framesOf(texts: AsyncIterable<string>): AsyncGenerator<readonly 
   let pending = 0;
   const parser = createParser({
     onEvent: ({ data }) => {
-      // Some endpoints end every stream as chat completions do. It is no closing event of another protocol.
-      if (data !== "[DONE]") frames.push(data);
+      // Proxies keep a connection alive with empty events.
+      if (data !== "") frames.push(data);
     },
   });
   for await (const text of texts) {
@@ -81,6 +99,16 @@ async function* framesOf(texts: AsyncIterable<string>): AsyncGenerator<readonly 
     yield frames;
     frames = [];
   }
+}
+
+function addressOf({ baseUrl, provider }: Model): string {
+  if (/^\s*https?:\/\/[^{]+$/i.test(baseUrl)) return baseUrl;
+  throw new ModelClientError(`The provider "${provider}" has no address. Set its base URL.`, "NO_ADDRESS");
+}
+
+/** Half an emoji, as a cut tool result may end with, is refused as invalid JSON: in every later request too. */
+function wellFormedJson(body: JsonObject): string {
+  return JSON.stringify(body, (_name, value: unknown) => (typeof value === "string" ? value.toWellFormed() : value));
 }
 
 function eventOf(frame: string): JsonObject {

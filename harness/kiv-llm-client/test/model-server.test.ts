@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import Anthropic from "@anthropic-ai/sdk";
-import OpenAI from "openai";
+import { type Content, GoogleGenAI } from "@google/genai";
+import OpenAI, { AzureOpenAI } from "openai";
 import { Hold, type ModelServer, ONE_PIXEL_PNG, startModelServer } from "../src/testing/index.ts";
 
 const openai = ({ baseURL, apiKey }: ModelServer) => new OpenAI({ baseURL, apiKey, maxRetries: 0 });
@@ -77,6 +78,50 @@ test("Anthropic's client reads a message, and its thinking is good only where it
   }
 });
 
+test("Azure's client reads a response, and its key counts only in Azure's header", async () => {
+  await using server = await startModelServer({ otherwise: ANSWER });
+  const options = { baseURL: server.baseUrlOf("azure-openai-responses"), apiKey: server.apiKey };
+  const request = { model: "m", input: "Hello" };
+  const { responses } = new AzureOpenAI({ ...options, apiVersion: "v1" });
+  assert.equal((await responses.stream(request).finalResponse()).output_text, "你好");
+  await assert.rejects(new OpenAI(options).responses.create(request), { status: 401 });
+});
+
+test("Google's client reads an answer, and its calls go back only signed and answered", async () => {
+  await using server = await startModelServer({ otherwise: ANSWER, models: ["a"] });
+  const { models } = new GoogleGenAI({
+    apiKey: server.apiKey,
+    vertexai: false,
+    httpOptions: { baseUrl: server.origin },
+  });
+  assert.equal((await models.list()).page[0]?.name, "models/a");
+  const question = { role: "user", parts: [{ text: "Hello" }] };
+  const config = {
+    systemInstruction: "Be brief.",
+    thinkingConfig: { includeThoughts: true },
+    tools: [{ functionDeclarations: [{ name: "look", parametersJsonSchema: { type: "object" } }] }],
+  };
+  const request = { model: "m", contents: [question], config };
+  const chunks = await Array.fromAsync(await models.generateContentStream(request));
+  assert.deepEqual(
+    chunks.flatMap(({ functionCalls = [] }) => functionCalls.map(({ args }) => args)),
+    [{ at: "😀" }, {}],
+  );
+  assert.equal(chunks[0]?.candidates?.[0]?.content?.parts?.[0]?.thought, true);
+  assert.equal(chunks.at(-1)?.usageMetadata?.cachedContentTokenCount, 60);
+
+  const { candidates, functionCalls = [] } = await models.generateContent(request);
+  const answer = candidates?.[0]?.content ?? {};
+  const parts = functionCalls.map(({ id, name }) => ({ functionResponse: { id, name, response: { output: "ok" } } }));
+  const goOn = (model: string, ...turns: Content[]) =>
+    models.generateContent({ model, contents: [question, ...turns] });
+  await goOn("m", answer, { role: "user", parts });
+  await assert.rejects(goOn("other", answer, { role: "user", parts }), /Corrupted thought signature/);
+  await assert.rejects(goOn("m", answer, { role: "user", parts: parts.slice(1) }), /must match the calls/);
+  const unsigned = { role: "model", parts: functionCalls.map((functionCall) => ({ functionCall })) };
+  await assert.rejects(goOn("m", unsigned, { role: "user", parts }), /missing a thought_signature/);
+});
+
 test("it refuses what the real ones refuse, and such a request takes no answer from the script", async () => {
   await using server = await startModelServer({ answers: [{ text: "unused" }] });
   const chatCall = (id: string) => ({ id, type: "function", function: { name: "t", arguments: "{}" } });
@@ -95,6 +140,8 @@ test("it refuses what the real ones refuse, and such a request takes no answer f
       { max_tokens: 9, messages: [HELLO, assistant({ type: "tool_use", id: "a|b", name: "t", input: {} }), result] },
       /should match/,
     ],
+    ["messages", { max_tokens: 9, messages: [HELLO, { role: "system", content: "x" }, HELLO] }, /precede the answer/],
+    ["responses", { input: "😀".slice(0, 1) }, /surrogate/],
     ["responses", { input: [{ type: "function_call_output", call_id: "a", output: "" }] }, /No tool call found/],
     ["responses", { input: [{ type: "reasoning", id: "rs_1", summary: [] }, assistant()] }, /decrypted/],
     ["decisions", { input: [], questions: [{ id: "q", kind: "choice", prompt: "?", options: [] }] }, /options/],

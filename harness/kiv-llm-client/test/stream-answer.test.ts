@@ -1,55 +1,14 @@
 import assert from "node:assert/strict";
 import { describe, test } from "node:test";
 import {
-  anthropicProvider,
+  bindThinkingToPrefix,
   type AssistantMessage,
-  type CallOptions,
   collectAnswer,
-  type Conversation,
   type Message,
-  type Model,
   streamAnswer,
-  subscriptionModel,
 } from "../src/index.ts";
-import { Hold, type ModelServer, ONE_PIXEL_PNG, startModelServer } from "../src/testing/index.ts";
-
-interface Route {
-  model: Model;
-  apiKey: string;
-}
-
-function anthropic({ origin, apiKey }: ModelServer, id = "claude-haiku-4-5"): Route {
-  const model = anthropicProvider.models.find((known) => known.id === id);
-  assert.ok(model);
-  return { model: { ...model, baseUrl: origin }, apiKey };
-}
-
-const ROUTES: Record<string, (server: ModelServer) => Route> = {
-  "Messages with a thinking budget": anthropic,
-  "Messages with adaptive thinking": (server) => anthropic(server, "claude-opus-4-6"),
-  Responses: ({ baseURL, apiKey }) => ({
-    model: { ...subscriptionModel(baseURL, "m"), api: "openai-responses" },
-    apiKey,
-  }),
-  "the subscription": ({ account }) => ({
-    model: subscriptionModel(account.settings.baseUrl, "m"),
-    apiKey: account.grant().access,
-  }),
-};
-
-const HELLO: Message = { role: "user", content: [{ type: "text", text: "Hello" }] };
-const IMAGE = { type: "image", mediaType: "image/png", data: ONE_PIXEL_PNG } as const;
-const tools = [{ name: "look", description: "Looks.", parameters: { type: "object" } }];
-
-function ask({ model, apiKey }: Route, conversation: Conversation = { messages: [HELLO] }, options: CallOptions = {}) {
-  return collectAnswer(streamAnswer(model, conversation, { apiKey, ...options }));
-}
-
-function resultsOf({ content }: AssistantMessage): Message[] {
-  return content.flatMap((block): Message[] =>
-    block.type === "tool-call" ? [{ role: "tool", toolCallId: block.id, content: [IMAGE] }] : [],
-  );
-}
+import { Hold, startModelServer } from "../src/testing/index.ts";
+import { ask, HELLO, IMAGE, raw, resultsOf, ROUTES, routeTo, tools } from "./routes.ts";
 
 for (const [name, routeOf] of Object.entries(ROUTES)) {
   describe(name, () => {
@@ -72,7 +31,7 @@ for (const [name, routeOf] of Object.entries(ROUTES)) {
       assert.deepEqual(deltas, ["thinking:Let me ", "thinking:see.", "text:你", "text:好"]);
       assert.deepEqual(answer.usage, { input: 40, cacheRead: 60, cacheWrite: 0, output: 7 });
       assert.equal(answer.stopReason, "tool-use");
-      assert.deepEqual(answer.message.content[2], {
+      assert.partialDeepStrictEqual(answer.message.content[2], {
         type: "tool-call",
         id: "call_1",
         name: "look",
@@ -81,8 +40,11 @@ for (const [name, routeOf] of Object.entries(ROUTES)) {
 
       await ask(route, { ...first, messages: [HELLO, answer.message, ...resultsOf(answer.message)] }, options);
       const { content, body } = await server.received(2);
-      assert.ok(body.thinking ?? body.reasoning);
-      assert.match(content.toString(), /Let me see\..*arguments\\?":.*at.*iVBOR/);
+      assert.match(JSON.stringify({ ...body, messages: 0, input: 0, contents: 0 }), /"high"|"HIGH"|[bB]udget\w*":4500/);
+      assert.match(content.toString(), /arguments\\?":\\?"\{\\+"at.*iVBOR/);
+      // Gemini takes back the signature of the call, and not the thoughts.
+      if (route.model.api === "google-generative-ai") assert.doesNotMatch(content.toString(), /skip_thought/);
+      else assert.match(content.toString(), /Let me see\./);
     });
 
     test("a history from elsewhere is taken, whatever its call ids and signatures", async () => {
@@ -99,6 +61,39 @@ for (const [name, routeOf] of Object.entries(ROUTES)) {
       assert.doesNotMatch((await server.received(1)).content.toString(), /private|foreign/);
     });
 
+    test("a damaged history is mended, not refused for ever", async () => {
+      await using server = await startModelServer({ otherwise: { text: "Fine." } });
+      const call = { type: "tool-call", id: "0", name: "look", arguments: "" } as const;
+      const calling: Message = { role: "assistant", api: "elsewhere", model: "other", content: [call] };
+      const result = (text: string): Message => ({ role: "tool", toolCallId: "0", content: [{ type: "text", text }] });
+      const note: Message = { role: "system", content: [{ type: "text", text: "Mind the gap." }] };
+      const cases: [Message[], RegExp][] = [
+        [
+          [HELLO, calling, HELLO, calling, result("late")],
+          /has no result.*Hello(?!.*(?:has no result|From the)).*late/,
+        ],
+        [[HELLO, result("orphan")], /From the tool unknown.*orphan/],
+        [[HELLO, calling, note, HELLO, result("seen")], /seen.*Mind the gap/],
+        [[calling, result("first")], /first/],
+        [[HELLO, calling, result("half 😀".slice(0, -1))], /half \ufffd/],
+      ];
+      for (const [messages, sent] of cases) {
+        await ask(routeOf(server), { tools, messages }, { reasoning: "high" });
+        assert.match(String(server.requests.at(-1)?.content), sent);
+      }
+    });
+
+    test("calls that share an id come apart", async () => {
+      const toolCalls = [1, 2].map((at) => ({ id: "same", name: "look", arguments: { at } }));
+      await using server = await startModelServer({ answers: [{ toolCalls }] });
+      const calls = (await ask(routeOf(server))).message.content.filter((block) => block.type === "tool-call");
+      assert.deepEqual(
+        calls.map((call) => call.arguments),
+        ['{"at":1}', '{"at":2}'],
+      );
+      assert.notEqual(calls[0]?.id, calls[1]?.id);
+    });
+
     test("failures say what happened, and never hold the key", async () => {
       await using server = await startModelServer();
       const route = routeOf(server);
@@ -109,6 +104,8 @@ for (const [name, routeOf] of Object.entries(ROUTES)) {
           { code: "REFUSED", status: 429, retryAfter: "7", message: /^429 .*slow down, \[redacted\]$/ },
         ],
         [{ status: 502, json: "x".repeat(1_000_000) }, { message: /^502 "x{1999}$/ }],
+        [{ status: 400, json: { error: { code: "bad" }, detail: "too long" } }, { message: /^400 .*too long/ }],
+        [{ raw: "data:\n\ndata: [DONE]\n\n" }, { code: "TRANSPORT" }],
         [{ redirect: `${server.origin}/elsewhere` }, { status: 307 }],
         [
           { text: "Hal", end: "cut" },
@@ -121,7 +118,9 @@ for (const [name, routeOf] of Object.entries(ROUTES)) {
         ],
         [{ raw: `data: ${echo}\n\n` }, { code: "MALFORMED_RESPONSE", message: /no JSON object$/ }],
         [
-          { raw: `data: ${JSON.stringify({ type: "error", error: { type: "rate_limit_error", message: echo } })}\n\n` },
+          {
+            raw: `data: ${JSON.stringify({ type: "error", error: { type: "rate_limit_error", code: 429, message: echo } })}\n\n`,
+          },
           { message: /^429 .*\[redacted\]$/ },
         ],
       ] as const;
@@ -163,10 +162,36 @@ for (const [name, routeOf] of Object.entries(ROUTES)) {
 test("redacted thinking goes back as it came", async () => {
   const block = { type: "redacted_thinking", data: "opaque" };
   const events = [{ type: "content_block_start", index: 0, content_block: block }, { type: "message_stop" }];
-  const raw = events.map((event) => `data: ${JSON.stringify(event)}\n\n`);
-  await using server = await startModelServer({ answers: [{ raw }, { text: "Fine." }] });
-  const { message } = await ask(anthropic(server));
+  await using server = await startModelServer({ answers: [raw(...events), { text: "Fine." }] });
+  const { message } = await ask(routeTo(server, "anthropic", "claude-haiku-4-5"));
   const content = [...message.content, { type: "text", text: "Hi" } as const];
-  await ask(anthropic(server), { messages: [HELLO, { ...message, content }, HELLO] });
+  await ask(routeTo(server, "anthropic", "claude-haiku-4-5"), { messages: [HELLO, { ...message, content }, HELLO] });
   assert.deepEqual((await server.received(2)).messages[1]?.content[0], block);
+});
+
+test("one conversation moves from wire to wire and back, and no server refuses it", async () => {
+  const toolCalls = [{ name: "look", id: "functions.look:0" }, { name: "look" }];
+  await using server = await startModelServer({ otherwise: { reasoning: "Hm.", text: "Looking.", toolCalls } });
+  const messages: Message[] = [{ role: "user", content: [{ type: "text", text: "What is this?" }, IMAGE] }];
+  const digests = new Map<AssistantMessage, string>();
+  const routes = Object.values(ROUTES).map((routeOf) => routeOf(server));
+  for (const route of [...routes, ...routes.toReversed()]) {
+    const { context, digest = "" } = bindThinkingToPrefix({ tools, messages }, route.model.api, digests, false);
+    const { message } = await ask(route, context, { reasoning: "high" });
+    digests.set(message, digest);
+    messages.push(message, ...resultsOf(message));
+  }
+  assert.equal(new Set(server.requests.map(({ wire }) => wire)).size, 6);
+});
+
+test("what the cache wrote is not counted twice", async () => {
+  await using server = await startModelServer({ otherwise: { usage: { input: 100, cached: 60, cacheWrite: 30 } } });
+  for (const provider of ["anthropic", "openai", "openai-chat"]) {
+    assert.deepEqual((await ask(routeTo(server, provider))).usage, {
+      input: 10,
+      cacheRead: 60,
+      cacheWrite: 30,
+      output: 5,
+    });
+  }
 });

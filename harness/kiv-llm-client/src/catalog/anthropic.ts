@@ -1,5 +1,5 @@
 import type { Model } from "../model.ts";
-import type { Provider } from "../registry.ts";
+import type { Provider } from "../provider.ts";
 
 const BASE_URL = "https://api.anthropic.com";
 
@@ -24,13 +24,19 @@ const ADAPTIVE = {
 const LATEST = {
   ...ADAPTIVE,
   thinkingLevels: ["low", "medium", "high", "xhigh", "max"],
-  compat: { adaptiveThinking: true, supportsTemperature: false },
+  compat: {
+    adaptiveThinking: true,
+    supportsTemperature: false,
+    supportsMidConvoSystemMessages: true,
+    supportsMidConvoToolChanges: true,
+  },
 } as const satisfies Partial<Model>;
 
 export const anthropicProvider: Provider = {
   id: "anthropic",
   name: "Anthropic",
   baseUrl: BASE_URL,
+  apiKey: { name: "Anthropic API key", env: ["ANTHROPIC_API_KEY"], offersLogin: true },
   models: [
     { ...LATEST, id: "claude-opus-5-6", name: "Claude Opus 5.6" },
     { ...LATEST, id: "claude-sonnet-5-6", name: "Claude Sonnet 5.6" },

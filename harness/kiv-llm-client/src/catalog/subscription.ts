@@ -1,16 +1,9 @@
-import type { JsonObject } from "@quorvane-ai/kiv-util-values";
-import { malformed } from "../client-error.ts";
-import { endpointUrl, fetchObject, type HttpOptions } from "../http.ts";
-import { countOf, objectsOf, textOf } from "../json-members.ts";
-import type { Model, ThinkingLevel } from "../model.ts";
-import type { Provider } from "../registry.ts";
-import { subscriptionOAuth } from "../sign-in/subscription-oauth.ts";
+import type { Model } from "../model.ts";
+import type { Provider } from "../provider.ts";
+import type { OAuthMethod } from "../sign-in/credentials.ts";
 import type { SubscriptionSettings } from "../sign-in/subscription-settings.ts";
-import { subscriptionHeaders } from "../sign-in/subscription-token.ts";
 
 export const SUBSCRIPTION_PROVIDER_ID = "openai-codex";
-
-const LEVELS: readonly ThinkingLevel[] = ["minimal", "low", "medium", "high", "xhigh", "max"];
 
 /** Best first. */
 const MODELS = [
@@ -29,8 +22,11 @@ export function subscriptionProvider(settings?: SubscriptionSettings): Provider 
     models: MODELS.map(({ id, name }) => ({ ...subscriptionModel(baseUrl, id), name })),
     ...(settings !== undefined && {
       baseUrl,
-      oauth: subscriptionOAuth(settings),
-      fetchModels: (token, http) => fetchModels(baseUrl, token, http),
+      oauth: lazyOAuth(settings),
+      fetchModels: async (token, http) => {
+        const { fetchListing } = await import("./subscription-listing.ts");
+        return fetchListing(baseUrl, (id) => subscriptionModel(baseUrl, id), token, http);
+      },
     }),
   };
 }
@@ -48,26 +44,16 @@ export function subscriptionModel(baseUrl: string, id: string): Model {
     thinkingLevels: ["low", "medium", "high", "xhigh"],
     contextWindow: 272_000,
     maxTokens: 128_000,
+    compat: { supportsMidConvoSystemMessages: true },
   };
 }
 
-async function fetchModels(baseUrl: string, token: string, http: HttpOptions): Promise<Model[]> {
-  const url = endpointUrl(baseUrl, "/codex/models");
-  const { models } = await fetchObject({ ...http, url, headers: subscriptionHeaders(token), secrets: [token] });
-  if (!Array.isArray(models)) throw malformed("it holds no list of models");
-  return objectsOf(models)
-    .filter(({ slug, visibility = "list" }) => textOf(slug) !== "" && visibility === "list")
-    .map((row) => listedModel(subscriptionModel(baseUrl, textOf(row.slug)), row));
-}
-
-function listedModel(assumed: Model, row: JsonObject): Model {
-  const { input_modalities: inputs, supported_reasoning_levels: levels } = row;
-  const efforts = objectsOf(levels).map(({ effort }) => effort);
+function lazyOAuth(settings: SubscriptionSettings): OAuthMethod {
+  const load = () => import("../sign-in/subscription-oauth.ts");
   return {
-    ...assumed,
-    name: textOf(row.display_name) || assumed.name,
-    contextWindow: countOf(row.context_window) || assumed.contextWindow,
-    ...(Array.isArray(inputs) && { input: assumed.input.filter((kind) => inputs.includes(kind)) }),
-    ...(Array.isArray(levels) && { thinkingLevels: LEVELS.filter((level) => efforts.includes(level)) }),
+    name: "ChatGPT subscription",
+    loginLabel: "Sign in with ChatGPT",
+    login: async (session, http) => (await load()).login(settings, session, http),
+    refresh: async (credential, http) => (await load()).refresh(settings, credential, http),
   };
 }

@@ -1,8 +1,8 @@
 import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
 import type { AnswerDraft, Usage } from "../answer.ts";
-import { errorLine } from "../http.ts";
 import { countOf, objectOf, objectsOf, textOf } from "../json-members.ts";
 import type { StreamedFailure } from "../protocol.ts";
+import { splitUsage, streamedFailure } from "./openai-common.ts";
 
 const DELTAS = new Set<JsonValue | undefined>([
   "response.output_text.delta",
@@ -39,7 +39,7 @@ export function responsesReader(draft: AnswerDraft): (event: JsonObject) => Stre
       if (isRefused) draft.finish("refusal");
       else draft.finish(type === "response.incomplete" ? "length" : undefined);
     } else if (type === "response.failed" || type === "error") {
-      return failureOf(objectOf(objectOf(event.response).error ?? event.error ?? event));
+      return streamedFailure(objectOf(objectOf(event.response).error ?? event.error ?? event));
     }
     return undefined;
   };
@@ -65,16 +65,6 @@ function endItem(draft: AnswerDraft, key: unknown, item: JsonObject): void {
   }
 }
 
-/** This wire counts the cached tokens among the input. */
 function usageOf(usage: JsonObject): Usage {
-  const prompt = countOf(usage.input_tokens);
-  const cacheRead = Math.min(countOf(objectOf(usage.input_tokens_details).cached_tokens), prompt);
-  return { input: prompt - cacheRead, output: countOf(usage.output_tokens), cacheRead, cacheWrite: 0 };
-}
-
-function failureOf(error: JsonObject): StreamedFailure {
-  const kind = `${textOf(error.type)} ${textOf(error.code)}`;
-  const words = errorLine(error);
-  if (/rate_limit|usage_limit|quota/.test(kind)) return { status: 429, words };
-  return { status: /invalid|context_length|not_found/.test(kind) ? 400 : 500, words };
+  return splitUsage(countOf(usage.input_tokens), usage.input_tokens_details, countOf(usage.output_tokens));
 }

@@ -32,13 +32,24 @@ export interface CredentialStore {
   delete(providerId: string): Promise<void>;
 }
 
+/** How the client learns of its surroundings. */
+export interface AuthContext {
+  env(name: string): string | undefined | Promise<string | undefined>;
+  /** For credentials that lie in files. No provider of the catalog has such. */
+  fileExists?(path: string): Promise<boolean>;
+}
+
 export type SignInEvent =
+  | { readonly type: "info"; readonly message: string; readonly links?: readonly { readonly url: string }[] }
+  | { readonly type: "device-code"; readonly verificationUri: string; readonly userCode: string }
   | { readonly type: "auth-url"; readonly url: string; readonly instructions?: string }
   | { readonly type: "progress"; readonly message: string };
 
 export interface SignInPrompt {
-  readonly type: "text" | "secret";
+  readonly type: "text" | "secret" | "select";
   readonly message: string;
+  /** Only for "select". The answer is the id of one of them. */
+  readonly options?: readonly { readonly id: string; readonly label: string }[];
   readonly placeholder?: string;
   /** Fires when the answer is no longer needed. */
   readonly signal?: AbortSignal;
@@ -54,6 +65,8 @@ export interface SignInSession {
 
 export interface OAuthMethod {
   readonly name: string;
+  /** The words on the button. */
+  readonly loginLabel?: string;
   login(session: SignInSession, http: HttpOptions): Promise<OAuthCredential>;
   refresh(credential: OAuthCredential, http: HttpOptions): Promise<OAuthCredential>;
 }

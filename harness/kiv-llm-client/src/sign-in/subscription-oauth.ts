@@ -3,7 +3,7 @@ import { waitFor } from "@quorvane-ai/kiv-util-values";
 import { malformed, ModelClientError } from "../client-error.ts";
 import { fetchObject, type HttpOptions } from "../http.ts";
 import { countOf, textOf } from "../json-members.ts";
-import type { OAuthCredential, OAuthMethod, SignInSession } from "./credentials.ts";
+import type { OAuthCredential, SignInSession } from "./credentials.ts";
 import { listenForRedirect } from "./redirect-listener.ts";
 import type { SubscriptionSettings } from "./subscription-settings.ts";
 
@@ -11,16 +11,16 @@ const SCOPE = "openid profile email offline_access";
 const TOKEN_TIMEOUT_MS = 30_000;
 const USUAL_TOKEN_SECONDS = 3600;
 
-/** OAuth's authorization code flow with PKCE. */
-export function subscriptionOAuth(settings: SubscriptionSettings): OAuthMethod {
-  return {
-    name: "ChatGPT subscription",
-    login: (session, http) => login(settings, session, http),
-    refresh: ({ refresh }, http) => redeem(settings, { grant_type: "refresh_token", refresh_token: refresh }, http),
-  };
+export function refresh(
+  settings: SubscriptionSettings,
+  credential: OAuthCredential,
+  http: HttpOptions,
+): Promise<OAuthCredential> {
+  return redeem(settings, { grant_type: "refresh_token", refresh_token: credential.refresh }, http);
 }
 
-async function login(
+/** OAuth's authorization code flow with PKCE. */
+export async function login(
   settings: SubscriptionSettings,
   session: SignInSession,
   http: HttpOptions,
@@ -89,10 +89,10 @@ async function redeem(
   });
   const access = textOf(answer.access_token);
   // A service that doesn't rotate its refresh tokens sends none with a refresh.
-  const refresh = textOf(answer.refresh_token) || earlier;
-  if (access === "" || refresh === "") throw malformed("it holds no tokens");
+  const refreshToken = textOf(answer.refresh_token) || earlier;
+  if (access === "" || refreshToken === "") throw malformed("it holds no tokens");
   const seconds = answer.expires_in === undefined ? USUAL_TOKEN_SECONDS : countOf(answer.expires_in);
-  return { type: "oauth", access, refresh, expires: Date.now() + seconds * 1000 };
+  return { type: "oauth", access, refresh: refreshToken, expires: Date.now() + seconds * 1000 };
 }
 
 function failure(reason: string): ModelClientError {

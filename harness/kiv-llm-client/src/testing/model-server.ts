@@ -1,6 +1,13 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { LoopbackServer, RequestFault, type SeenRequest, seenRequest } from "@quorvane-ai/kiv-llm-quorvane/test-server";
+import {
+  check,
+  LoopbackServer,
+  RequestFault,
+  type SeenRequest,
+  seenRequest,
+} from "@quorvane-ai/kiv-llm-quorvane/test-server";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
+import type { ProtocolId } from "../model.ts";
 import type { ModelAnswer, ModelRefusal, Reply, ServerAnswer } from "./script.ts";
 import { sendDocument, sendJson, sendRaw, sendStream } from "./send.ts";
 import { SubscriptionAccount } from "./subscription-account.ts";
@@ -11,7 +18,7 @@ import { embeddings } from "./wires/embeddings.ts";
 import { geminiContent } from "./wires/gemini.ts";
 import { imageEdit, imageGeneration } from "./wires/images.ts";
 import { messages } from "./wires/messages.ts";
-import { responses, subscription } from "./wires/responses.ts";
+import { azure, responses, subscription } from "./wires/responses.ts";
 import { transcription } from "./wires/transcription.ts";
 
 /** What happens on one model call. */
@@ -31,6 +38,7 @@ const WIRES: readonly Wire[] = [
   chat,
   messages,
   responses,
+  azure,
   subscription,
   geminiContent,
   embeddings,
@@ -39,6 +47,24 @@ const WIRES: readonly Wire[] = [
   imageEdit,
   decision,
 ];
+
+const BASE_PATHS: Readonly<Record<ProtocolId, string>> = {
+  "anthropic-messages": "",
+  "openai-completions": "/v1",
+  "openai-responses": "/v1",
+  "azure-openai-responses": "/openai/v1",
+  "openai-codex-responses": "/backend-api",
+  "google-generative-ai": "/v1beta",
+};
+
+const LISTING_WIRES = new Map([
+  ["/openai/v1/models", azure],
+  ["/backend-api/codex/models", subscription],
+  ["/v1beta/models", geminiContent],
+]);
+
+/** As `JSON.stringify` writes one at the end of a text, where a cut leaves it. */
+const HALF_CHARACTER = /[^\\]\\ud[89ab][\da-f]{2}"/;
 
 const NO_ANSWER: ModelRefusal = { status: 400, message: "the script has no answer to this request" };
 
@@ -77,6 +103,16 @@ export class ModelServer extends LoopbackServer<ModelCall> {
     return `${this.origin}/v1`;
   }
 
+  /** The base URL of a model that is asked here on this protocol. */
+  baseUrlOf(api: ProtocolId): string {
+    return this.origin + BASE_PATHS[api];
+  }
+
+  /** A key that this protocol's endpoint takes. */
+  keyOf(api: ProtocolId): string {
+    return api === "openai-codex-responses" ? this.account.grant().access : this.apiKey;
+  }
+
   protected async handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const raw = await seenRequest(request, response, "");
     const seen = { ...raw, path: raw.path.replace(/^\/v1(?=\/)/, "") };
@@ -93,13 +129,12 @@ export class ModelServer extends LoopbackServer<ModelCall> {
   }
 
   private serveOther(request: SeenRequest, response: ServerResponse): void {
-    const { path, headers } = request;
+    const { path } = request;
+    const listed = path === "/models" ? wireOfClient(request) : LISTING_WIRES.get(path);
     if (path.startsWith("/oauth/")) {
       sendJson(response, this.account.serve(request));
-    } else if (path === "/models") {
-      this.list(headers["anthropic-version"] === undefined ? chat : messages, request, response);
-    } else if (path === "/backend-api/codex/models") {
-      this.list(subscription, request, response);
+    } else if (listed !== undefined) {
+      this.list(listed, request, response);
     } else {
       refuse(response, OPENAI_MANNERS, { status: 404, type: "not_found_error", message: `nothing is at ${path}` });
     }
@@ -132,7 +167,7 @@ export class ModelServer extends LoopbackServer<ModelCall> {
       response.writeHead(307, { location: answer.redirect }).end();
     } else if ("raw" in answer) {
       await sendRaw(response, answer.raw);
-    } else if (call.body.stream === true && wire.stream !== undefined) {
+    } else if ((wire.wantsStream?.(call) ?? call.body.stream === true) && wire.stream !== undefined) {
       const reply = this.completed(answer);
       await sendStream(response, wire.stream(reply, call), reply);
     } else {
@@ -150,12 +185,19 @@ export class ModelServer extends LoopbackServer<ModelCall> {
   }
 }
 
+/** Three providers list their models at the same path. */
+function wireOfClient({ headers }: SeenRequest): Wire {
+  if (headers["anthropic-version"] !== undefined) return messages;
+  return headers["x-goog-api-key"] === undefined ? chat : geminiContent;
+}
+
 function refuse(response: ServerResponse, wire: Pick<Wire, "errorBody">, refusal: ModelRefusal): void {
   sendJson(response, { ...refusal, json: wire.errorBody(refusal) });
 }
 
 function faultOf(wire: Wire, call: ModelCall): ModelRefusal | undefined {
   try {
+    check(!HALF_CHARACTER.test(call.content.toString()), "The request body is not valid JSON: unpaired surrogate");
     wire.check(call);
     return undefined;
   } catch (fault) {
@@ -174,6 +216,10 @@ function listing(wire: Wire, models: readonly (string | JsonObject)[]): JsonObje
   const rows = (rowOf: (id: string) => JsonObject): JsonObject[] =>
     models.map((model) => (typeof model === "string" ? rowOf(model) : model));
   if (wire === subscription) return { models: rows((slug) => ({ slug, display_name: slug, visibility: "list" })) };
+  if (wire === geminiContent) {
+    const supportedGenerationMethods = ["generateContent"];
+    return { models: rows((id) => ({ name: `models/${id}`, displayName: id, supportedGenerationMethods })) };
+  }
   if (wire === messages) return { data: rows((id) => ({ type: "model", id, display_name: id })), has_more: false };
   return { object: "list", data: rows((id) => ({ id, object: "model", created: 0, owned_by: "local" })) };
 }

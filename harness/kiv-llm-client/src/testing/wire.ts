@@ -7,6 +7,7 @@ export type WireName =
   | "chat"
   | "messages"
   | "responses"
+  | "azure"
   | "subscription"
   | "gemini"
   | "embeddings"
@@ -45,6 +46,8 @@ export interface Wire {
   /** Throws a `RequestFault` for what the real endpoint refuses. */
   check(call: ModelCall): void;
   whole(reply: Reply, call: ModelCall): Promise<JsonObject> | JsonObject;
+  /** By default a request asks for a stream with `stream: true`. */
+  wantsStream?(call: ModelCall): boolean;
   stream?(reply: Reply, call: ModelCall): AnswerStream;
 }
 

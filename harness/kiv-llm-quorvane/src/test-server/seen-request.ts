@@ -33,7 +33,7 @@ export async function seenRequest(
   const answered = once(response, "close").then(() => response.writableFinished);
   const url = new URL(request.url ?? "/", "http://localhost");
   const content = Buffer.concat(await request.toArray());
-  const isJson = request.headers["content-type"] === "application/json";
+  const isJson = request.headers["content-type"] === "application/json" && content.length > 0;
   const body = isJson ? (JSON.parse(content.toString()) as JsonObject) : {};
   return {
     method: request.method ?? "",

@@ -5,10 +5,10 @@ import { checkMembers, IMAGE_URL, requiredText, TOOL_NAME } from "../wire.ts";
 /** OpenAI's own, and the switches for thinking that compatible providers add. */
 const MEMBERS = `model messages stream stream_options tools tool_choice parallel_tool_calls max_tokens
   max_completion_tokens temperature top_p seed stop n user metadata store response_format reasoning_effort
-  presence_penalty frequency_penalty prompt_cache_key thinking enable_thinking`;
+  presence_penalty frequency_penalty prompt_cache_key prompt_cache_retention thinking enable_thinking`;
 
 const MEMBERS_BY_ROLE = new Map([
-  ["system", "role content name"],
+  ["system", "role content name tools"],
   ["developer", "role content name"],
   ["user", "role content name"],
   ["assistant", "role content name refusal tool_calls reasoning_content"],
@@ -17,7 +17,7 @@ const MEMBERS_BY_ROLE = new Map([
 
 export function checkChatRequest(body: JsonObject): void {
   checkMembers(body, MEMBERS, "request");
-  if (/^(?:o\d|gpt-5)/.test(requiredText(body.model, "model"))) {
+  if (/^(?:o\d|gpt-5|gpt-6)/.test(requiredText(body.model, "model"))) {
     check(body.max_tokens === undefined, "'max_tokens' is not supported with this model: use 'max_completion_tokens'");
     check((body.temperature ?? 1) === 1, "'temperature' only supports the default value with this model");
   }
@@ -55,7 +55,8 @@ function checkMessages(messages: readonly JsonValue[]): void {
     const role = requiredText(message.role, `${place}.role`);
     check(MEMBERS_BY_ROLE.has(role), `${place}: '${role}' is no role`);
     checkMembers(message, MEMBERS_BY_ROLE.get(role) ?? "", place);
-    checkContent(message, place);
+    if (message.tools === undefined) checkContent(message, place);
+    else checkTools(message);
     if (role === "tool") {
       const id = requiredText(message.tool_call_id, `${place}.tool_call_id`);
       check(open.delete(id), `${place}: a message with role 'tool' must answer a preceding 'tool_calls': ${id}`);

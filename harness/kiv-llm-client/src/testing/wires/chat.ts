@@ -71,11 +71,11 @@ function finishReason({ stop, toolCalls }: Reply): string {
   return toolCalls.length > 0 ? "tool_calls" : "stop";
 }
 
-function usageOf({ usage: { input, output, cached } }: Reply): JsonObject {
+function usageOf({ usage: { input, output, cached, cacheWrite } }: Reply): JsonObject {
   return {
     prompt_tokens: input,
     completion_tokens: output,
     total_tokens: input + output,
-    prompt_tokens_details: { cached_tokens: cached },
+    prompt_tokens_details: { cached_tokens: cached, ...(cacheWrite > 0 && { cache_write_tokens: cacheWrite }) },
   };
 }

@@ -13,16 +13,20 @@ const MEMBERS_BY_BLOCK = new Map<JsonValue | undefined, string>([
   ["redacted_thinking", "type data"],
   ["tool_use", "type id name input cache_control"],
   ["tool_result", "type tool_use_id content is_error cache_control"],
+  ["tool_addition", "type tool cache_control"],
+  ["tool_removal", "type tool cache_control"],
 ]);
 
-export function checkMessagesRequest(body: JsonObject): void {
+export function checkMessagesRequest(body: JsonObject, betas: string): void {
   checkMembers(body, MEMBERS, "request");
   const messages = list(body.messages, "messages").map((message) => record(message, "messages"));
-  const fault = requestFault({ ...body, messages: messages.map(withoutRedacted) }, () => false);
+  checkSystemTurns(body, messages, betas);
+  const dialogue = messages.filter(({ role }) => role !== "system");
+  const fault = requestFault({ ...body, messages: dialogue.map(withoutRedacted) }, () => false);
   check(fault === undefined, fault ?? "");
   const turns = messages.map(blocksOf);
   for (const block of turns.flat()) checkMembers(block, MEMBERS_BY_BLOCK.get(block.type) ?? "", "messages.content");
-  checkThinking(body, turns);
+  checkThinking(body, messages.at(-1)?.role === "system" ? turns.slice(0, -1) : turns);
 }
 
 /**
@@ -34,6 +38,22 @@ export function signatureOf(body: JsonObject, thinking: JsonValue | undefined, p
   // Cache marks move from request to request, and are no part of the prompt.
   const prompt = JSON.stringify(prefix, (name, value: unknown) => (name === "cache_control" ? undefined : value));
   return `${seal(body.model, thinking)}.${seal(prompt)}`;
+}
+
+function checkSystemTurns({ tools = [] }: JsonObject, messages: readonly JsonObject[], betas: string): void {
+  const names = new Set(list(tools, "tools").map((tool) => record(tool, "tools").name));
+  for (const [position, message] of messages.entries()) {
+    if (message.role !== "system") continue;
+    const place = `messages.${position}`;
+    const isInPlace =
+      messages[position - 1]?.role === "user" && (messages[position + 1]?.role ?? "assistant") === "assistant";
+    check(isInPlace, `${place}: a system message must follow a user message and precede the answer`);
+    for (const { type, tool } of blocksOf(message).filter((block) => block.type !== "text")) {
+      check(type === "tool_addition" || type === "tool_removal", `${place}: a system message can't hold this block`);
+      check(betas.includes("mid-conversation-tool-changes"), `${place}: tool changes require their beta header`);
+      check(names.has(record(tool, place).name), `${place}: the tool is not declared`);
+    }
+  }
 }
 
 /** The rules that this wire shares with Quorvane's don't know redacted thinking. */

@@ -21,7 +21,7 @@ export const messages: Wire = {
 
   check({ headers, body }) {
     check(headers["anthropic-version"] !== undefined, "anthropic-version: header is required");
-    checkMessagesRequest(body);
+    checkMessagesRequest(body, String(headers["anthropic-beta"]));
   },
 
   async whole(reply, { body }) {

@@ -4,19 +4,24 @@ import { checkMembers, IMAGE_URL, requiredText, seal, TOOL_NAME } from "../wire.
 
 const SUBSCRIPTION_MEMBERS = `model instructions input tools tool_choice parallel_tool_calls reasoning store stream
   include prompt_cache_key text service_tier`;
-const MEMBERS = `${SUBSCRIPTION_MEMBERS} max_output_tokens temperature top_p metadata user truncation`;
+const MEMBERS = `${SUBSCRIPTION_MEMBERS} max_output_tokens temperature top_p metadata user truncation
+  prompt_cache_retention`;
 
 export function checkResponsesRequest(body: JsonObject): void {
   checkMembers(body, MEMBERS, "request");
   requiredText(body.model, "model");
   check(Number(body.max_output_tokens ?? 16) >= 16, "max_output_tokens: must be at least 16");
-  for (const value of list(body.tools ?? [], "tools")) {
+  checkTools(body.tools ?? []);
+  if (typeof body.input !== "string") checkItems(list(body.input, "input"), body.model);
+}
+
+function checkTools(tools: JsonValue | undefined): void {
+  for (const value of list(tools, "tools")) {
     const tool = record(value, "tools");
     if (tool.type === "web_search") continue;
-    checkMembers(tool, "type name description parameters strict", "tools");
+    checkMembers(tool, "type name description parameters strict defer_loading", "tools");
     check(tool.type === "function" && TOOL_NAME.test(requiredText(tool.name, "tools.name")), "tools: invalid name");
   }
-  if (typeof body.input !== "string") checkItems(list(body.input, "input"), body.model);
 }
 
 /** The subscription's endpoint takes less, stores nothing and only streams. */
@@ -52,6 +57,17 @@ function checkItems(items: readonly JsonValue[], model: JsonValue | undefined): 
       const id = requiredText(item.call_id, `${place}.call_id`);
       check(open.delete(id), `No tool call found for function call output with call_id ${id}.`);
       checkParts(item.output, "input_text", place);
+    } else if (item.type === "additional_tools") {
+      checkMembers(item, "type id role tools", place);
+      check(item.role === "developer", `${place}.role: must be 'developer'`);
+      checkTools(item.tools);
+    } else if (item.type === "tool_search_call") {
+      checkMembers(item, "type id call_id arguments execution status", place);
+      open.add(requiredText(item.call_id, `${place}.call_id`));
+    } else if (item.type === "tool_search_output") {
+      checkMembers(item, "type id call_id tools execution status", place);
+      check(open.delete(requiredText(item.call_id, `${place}.call_id`)), `${place}: no tool search call found`);
+      checkTools(item.tools);
     } else if (item.type === "reasoning") {
       checkMembers(item, "type id summary content encrypted_content status", place);
       list(item.summary, `${place}.summary`);

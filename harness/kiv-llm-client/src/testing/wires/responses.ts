@@ -32,6 +32,13 @@ export const responses: Wire = {
   },
 };
 
+export const azure: Wire = {
+  ...responses,
+  name: "azure",
+  path: /^\/openai\/v1\/responses$/,
+  key: ({ headers }) => headers["api-key"]?.toString(),
+};
+
 export const subscription: Wire = {
   ...responses,
   name: "subscription",
@@ -116,7 +123,7 @@ function finished({ stop, usage }: Reply, body: JsonObject, output: JsonObject[]
       stop === undefined ? null : { reason: stop === "length" ? "max_output_tokens" : "content_filter" },
     usage: {
       input_tokens: usage.input,
-      input_tokens_details: { cached_tokens: usage.cached },
+      input_tokens_details: { cached_tokens: usage.cached, cache_write_tokens: usage.cacheWrite },
       output_tokens: usage.output,
       total_tokens: usage.input + usage.output,
     },
