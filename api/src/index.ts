@@ -59,7 +59,13 @@ export {
   type NewCompany,
 } from "./routes/organizations.ts";
 export { roleRoutes, type RolesPort, type RoleView } from "./routes/roles.ts";
-export type { ApprovalsPort, CardView, PastCardsQuery, QueueQuery } from "./routes/cards/approvals-port.ts";
+export type {
+  ApprovalsPort,
+  BatchEntryResult,
+  CardView,
+  PastCardsQuery,
+  QueueQuery,
+} from "./routes/cards/approvals-port.ts";
 export { approvalRoutes } from "./routes/cards/approvals.ts";
 export { type CardExpiryPort, cardExpiryRoutes, type CardExpiryView } from "./routes/cards/card-expiry.ts";
 export type { CardCaller, Page, PageQuery } from "./routes/cards/card-requests.ts";
@@ -74,6 +80,7 @@ export {
 } from "./stream/protocol.ts";
 export type { DefaultsInput, ImageDefaultInput, SourceInput } from "./routes/models/model-inputs.ts";
 export type {
+  CreditRate,
   DefaultsView,
   EnabledModelsView,
   ImageUse,
@@ -266,3 +273,35 @@ export {
   type SecretaryPort,
   secretaryRoutes,
 } from "./routes/secretary.ts";
+export { dashboardRoutes } from "./routes/workstation/dashboard.ts";
+export { inboxTeamOf, type TeamInboxPort } from "./routes/workstation/inbox-team.ts";
+export { queueRoutes } from "./routes/workstation/queue.ts";
+export type {
+  CardQueue,
+  CardRow,
+  DeskCaller,
+  DeskPosition,
+  DeskSummary,
+  FoldedDecision,
+  HomeTiles,
+  Inbox,
+  InboxCardEntry,
+  Instructed,
+  Instruction,
+  TailoredOntology,
+  WorkstationPort,
+} from "./routes/workstation/workstation-port.ts";
+export { CHAT_IMAGE_MAX_BYTES, conversationImageRoutes } from "./routes/work/conversation-images.ts";
+export type { CatalogEntry, CatalogPort } from "./routes/shared/catalog.ts";
+export { reportRoutes } from "./routes/reports/reports.ts";
+export type {
+  AddedBlock,
+  DraftedReport,
+  ListedReport,
+  ReportFilter,
+  ReportPin,
+  ReportRequest,
+  ReportsPort,
+  SnapshotEntry,
+  TeamSummary,
+} from "./routes/reports/reports-port.ts";

@@ -85,3 +85,11 @@ export function redactOutbound(channel: OutboundChannel, value: JsonValue): Json
     ]),
   );
 }
+
+/** It starts only where a word does, so that a long word without an "@" is read once. */
+const EMAIL_ADDRESS = /(?<![\w.%+-])[\w.%+-]+(?:@|%40)[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z]{2,}/gi;
+
+/** For logs and diagnostics, which must name nobody. */
+export function scrubEmailAddresses(text: string): string {
+  return text.replace(EMAIL_ADDRESS, "<email>");
+}

@@ -6,6 +6,8 @@ import { HarnessError } from "@quorvane-ai/kiv-error";
 export interface OntologyObject {
   id: string;
   label: string;
+  /** Its domain in the role policy, where that is not its id. */
+  domain?: string;
   /** Where the truth about it lies. */
   source: string;
   freshness: string;

@@ -27,3 +27,4 @@ export {
   type SuppressionRecord,
 } from "./suppression.ts";
 export { buildUnsubscribeHeaders, type UnsubscribeTargets } from "./unsubscribe-headers.ts";
+export { FOLLOW_UP_NUDGE_FORM, isFollowUpNudgePayload } from "./follow-up.ts";

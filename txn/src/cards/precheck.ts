@@ -32,6 +32,7 @@ export function scanSecrets(payload: JsonValue): string[] {
 
 export function runPrecheck({ kind, payload }: Pick<ApprovalInput, "kind" | "payload">): Precheck {
   if (kind === "staged_change") return precheckChange(payload);
+  if (kind === "instruction_rule") return precheckRule(payload);
   if (kind !== "outbound_draft") return { precheck: isKnownKind(kind) ? {} : { kind: "review" } };
   const findings = findingsIn(payload);
   const precheck = {
@@ -56,6 +57,12 @@ function precheckChange(payload: JsonValue): Precheck {
   return {
     precheck: { ...(hasKey && { secrets: "block" }), ...(!hasReadableHold(payload) && { hold_until: "block" }) },
   };
+}
+
+/** A rule stands in the prompt of every later run of its role. Only a person approves one. */
+function precheckRule(payload: JsonValue): Precheck {
+  const hasKey = findingsIn(recordOf(payload)?.rule ?? null).some(isKey);
+  return { precheck: { kind: "review", ...(hasKey && { secrets: "block" }) } };
 }
 
 function findingsIn(payload: JsonValue): Finding[] {

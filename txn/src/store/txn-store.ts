@@ -104,6 +104,11 @@ export class SqliteTxnStore {
     return this.approvals.get(id);
   }
 
+  /** In one statement, and in the order in which the cards were first stored. */
+  getApprovals(ids: readonly string[]): ApprovalItem[] {
+    return this.approvals.select("id IN (SELECT value FROM json_each(?))", JSON.stringify(ids));
+  }
+
   putApproval(item: ApprovalItem): void {
     this.transaction(() => {
       this.approvals.put(item);

@@ -25,7 +25,7 @@ export interface ChatBlock {
   online?: boolean;
   waiting_since?: string;
   deadline_at?: string;
-  page?: string;
+  page?: { type: string; title?: string };
   has_email?: boolean;
 }
 
@@ -36,7 +36,7 @@ export interface ChatLiveState {
   /** When the visitor asked for a person. */
   requested_at?: string;
   deadline_at?: string;
-  page?: string;
+  page?: { type: string; title?: string };
   product?: ChatProduct;
   has_email?: boolean;
 }

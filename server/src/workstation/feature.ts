@@ -1,0 +1,31 @@
+import { dashboardRoutes, queueRoutes, type Route, type WorkstationPort } from "@plenvaro/api";
+import { defineFeature, type Feature } from "../assembly/feature.ts";
+import { scopedPort } from "../assembly/ports.ts";
+import type { Server } from "../assembly/server.ts";
+import type { WorkstationSlots } from "./slots.ts";
+import type { Workstation } from "./workstation.ts";
+
+const TILES_FILE = "home-tiles.json";
+
+/** A position's desk: its cards in order of urgency, beside the figures that it may see. And each person's inbox. */
+export const workstation: Feature<Workstation, WorkstationSlots> = defineFeature<Workstation, WorkstationSlots>({
+  name: "workstation",
+  files: { [TILES_FILE]: { of: "brand" } },
+  start: () => ({}),
+  async install(brand): Promise<Workstation> {
+    const { createWorkstation } = await import("./workstation.ts");
+    return createWorkstation(brand, brand.server.shared(workstation), TILES_FILE);
+  },
+  routes(_moduleOf, server): Route[] {
+    const port = brandWorkstationPort(server);
+    return [...queueRoutes(port), ...dashboardRoutes(port)];
+  },
+});
+
+/** One port for all brands: each call goes to the desk of its caller's. */
+function brandWorkstationPort(server: Server): WorkstationPort {
+  return scopedPort(
+    async (workspace_id) => (await server.brands.forWorkspace(workspace_id).use(workstation)).desk,
+    () => server.startup.workspace_id,
+  );
+}
