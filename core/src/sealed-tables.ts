@@ -45,5 +45,10 @@ export const RECORDS_SEALED_SPECS: Readonly<Record<string, readonly SealedTable[
     { table: "onboarding_requests", id: ["id"], cols: ["json"], hide: ["remote"] },
   ],
   "secretary.sqlite": [{ table: "asked", id: ["id"], cols: ["json"] }],
+  "reports.sqlite": [
+    { table: "saved_reports", id: ["id"], cols: ["json"] },
+    { table: "report_drafts", id: ["id"], cols: ["json"] },
+    { table: "report_snapshots", id: ["id"], cols: ["json"] },
+  ],
   "learning.sqlite": [{ table: "learning_lessons", id: ["id"], cols: ["text", "evidence"] }],
 };

@@ -22,7 +22,7 @@ function ofRole<T extends { platform: AdsPlatform }>(
   return platform ? ofPlatform(rows, platform) : (rows ?? []);
 }
 
-function adsCurrency({ ads, base_currency }: QueryContext): string {
+export function adsCurrency({ ads, base_currency }: QueryContext): string {
   return ads?.currency ?? base_currency;
 }
 

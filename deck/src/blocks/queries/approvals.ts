@@ -52,12 +52,14 @@ function approvedAsProposed(ctx: QueryContext, windows: RangeWindows): ScalarPay
 }
 
 /** Refunds in a foreign currency count only where the card gives their worth in the base currency. */
+export function isPaidRefund(card: ApprovalItem, base_currency: string): boolean {
+  if (card.state !== "applied" || changeKindOf(card) !== "refund") return false;
+  const { amount_base, currency = base_currency } = recordOf(recordOf(card.payload).money);
+  return numberOf(amount_base) !== undefined || currency === base_currency;
+}
+
 function refundsPaid(ctx: QueryContext, windows: RangeWindows): ScalarPayload {
-  const paid = ctx.approvals.filter((card) => {
-    if (card.state !== "applied" || changeKindOf(card) !== "refund") return false;
-    const { amount_base, currency = ctx.base_currency } = recordOf(recordOf(card.payload).money);
-    return numberOf(amount_base) !== undefined || currency === ctx.base_currency;
-  });
+  const paid = ctx.approvals.filter((card) => isPaidRefund(card, ctx.base_currency));
   const points = pointsOf(
     paid,
     (card) => card.apply?.attempts.at(-1)?.at ?? endedAt(card),

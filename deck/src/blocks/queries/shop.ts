@@ -15,7 +15,7 @@ function sales(ctx: QueryContext): Point[] {
 }
 
 /** A shop has one currency, which every order names. */
-function shopCurrency({ orders, base_currency }: QueryContext): string {
+export function shopCurrency({ orders, base_currency }: QueryContext): string {
   return orders?.[0]?.currency ?? base_currency;
 }
 
