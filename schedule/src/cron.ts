@@ -1,6 +1,7 @@
+import { DAY_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
 import { CRON_FIELDS, type CronFieldSpec, cronFieldValues } from "@quorvane-ai/kiv-schedule-time";
 import { invalid } from "./schedule-error.ts";
-import { DAY_MS, localMidnight, MINUTE_MS, tzOffsetMinutes, type WallClock, wallClock } from "./time-zones.ts";
+import { localMidnight, tzOffsetMinutes, type WallClock, wallClock } from "./time-zones.ts";
 
 export interface Cron {
   minute: ReadonlySet<number>;

@@ -1,8 +1,5 @@
+import { DAY_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
 import { invalid } from "./schedule-error.ts";
-
-export const MINUTE_MS = 60_000;
-export const HOUR_MS = 60 * MINUTE_MS;
-export const DAY_MS = 24 * HOUR_MS;
 
 export interface LocalDate {
   year: number;

@@ -9,7 +9,7 @@ export type { VisibleProfile } from "./profile/visibility.ts";
 export type { AskResult } from "./questions/ask.ts";
 export type { AskedRecord } from "./questions/asked.ts";
 export type { DraftModel } from "./questions/draft.ts";
-export { mayName, type WorkInHand } from "./questions/facts.ts";
+export type { WorkInHand } from "./questions/facts.ts";
 export type { RoleProfile } from "./routing/route-task.ts";
 export type { ExistingTool, RouteOutcome } from "./routing/route.ts";
 export type { SecretaryEvent, SecretaryOptions } from "./secretary-context.ts";

@@ -38,6 +38,8 @@ export interface SecretaryOptions {
   inProgressOf?(person_id: string): WorkInHand[];
   /** Everybody's. */
   inProgress?(): WorkInHand[];
+  /** Tells of a matter whether the viewer may open it. Without it no matter is named. */
+  mattersSeenBy?(viewer: string): (matter_id: string) => boolean;
   agendaOf?(person_id: string, range: TimeRange): Eventually<AgendaItem[]>;
   meetingBriefSource?(meeting_id: string): Eventually<BriefSource | undefined>;
   roleProfiles?(): RoleProfile[];

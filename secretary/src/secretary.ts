@@ -4,6 +4,7 @@ import { meet } from "./agenda/meet.ts";
 import { ownProfile, profile, profileFor, updateProfile, visibleFields } from "./profile/profiles.ts";
 import { ask } from "./questions/ask.ts";
 import { asked, releaseAnswer } from "./questions/asked.ts";
+import { namingFor } from "./questions/facts.ts";
 import { route } from "./routing/route.ts";
 import { createSecretaryContext, type SecretaryContext, type SecretaryOptions } from "./secretary-context.ts";
 import type { SecretaryStore } from "./secretary-store.ts";
@@ -21,6 +22,7 @@ export class Secretary {
   readonly ownProfile = this.operation(ownProfile);
   readonly visibleProfile = this.operation(profileFor);
   readonly visibleFields = this.operation(visibleFields);
+  readonly namingFor = this.operation(namingFor);
   readonly updateProfile = this.operation(updateProfile);
 
   readonly ask = this.operation(ask);

@@ -23,7 +23,7 @@ export { type ApplyEntry, Executor, type Reconciliation } from "./execution/exec
 export type { CardPageFilter, CardPlace } from "./store/card-index.ts";
 export { MIGRATIONS } from "./store/migrations.ts";
 export { isManualSendDraft } from "./cards/payload.ts";
-export { DAY_MS, DEFAULT_POLICY, expiryFor, type TxnPolicy } from "./policy.ts";
+export { DEFAULT_POLICY, expiryFor, type TxnPolicy } from "./policy.ts";
 export type {
   ApplyOptions,
   ApprovalDirectory,

@@ -1,4 +1,5 @@
 import { CARD_EXPIRY_BUILTIN } from "@plenvaro/contracts";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 
 export interface TxnPolicy {
   /** Part of what a person approves: a new version of the executor asks again. */
@@ -39,8 +40,6 @@ export const DEFAULT_POLICY: TxnPolicy = {
   expiry_days: CARD_EXPIRY_BUILTIN,
   default_expiry_days: 7,
 };
-
-export const DAY_MS = 86_400_000;
 
 /** When a card of this kind expires, if nobody has set another time. */
 export function expiryFor(policy: TxnPolicy, kind: string, createdAt: string): string {

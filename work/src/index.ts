@@ -24,12 +24,10 @@ export type { HandoffObject, HandoffRef, PersonLabel } from "./handoffs/objects.
 export { DEFAULT_HANDOFF_DAYS, type Offer } from "./handoffs/offering.ts";
 export type { Acceptance } from "./handoffs/settling.ts";
 export {
-  DAY_MS,
   dayRange,
   localDate,
   type LocalNow,
   localTime,
-  MINUTE_MS,
   startOfDay,
   startOfWeek,
   type TimeRange,
@@ -38,6 +36,7 @@ export {
 } from "./local-time.ts";
 export type { IdleSweep } from "./matters/archiving.ts";
 export type { MatterInput } from "./matters/matters.ts";
+export { type MatterRunState, matterRunStateOf } from "./matters/run-state.ts";
 export type { CompletedRun, RunInput, Said, SayInput, SummaryUpdate } from "./matters/runs.ts";
 export type { MatterEventInput, MatterView, MatterViewOptions, TimelinePage } from "./matters/timeline.ts";
 export type { AdoptedPlan, Adoption } from "./planning/adoption.ts";
@@ -100,7 +99,7 @@ export {
 } from "./todos/collisions.ts";
 export type { Inbox, TodoView } from "./todos/horizon.ts";
 export type { IdleTodoReport } from "./todos/idle-sweep.ts";
-export type { InProgressScope } from "./todos/in-progress.ts";
+export type { InProgressScope, RefusedCandidate } from "./todos/in-progress.ts";
 export type { ChildTodoInput, TodoInput } from "./todos/todos.ts";
 export type { WorkEvent, WorkOptions } from "./work-context.ts";
 export { WorkError, type WorkErrorCode } from "./work-error.ts";

@@ -1,6 +1,4 @@
-export const MINUTE_MS = 60_000;
-export const HOUR_MS = 60 * MINUTE_MS;
-export const DAY_MS = 24 * HOUR_MS;
+import { DAY_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
 
 /** From `from` up to, but without, `to`. */
 export interface TimeRange {

@@ -20,7 +20,7 @@ export interface WorkOptions {
   workspace_id: string;
   clock: Clock;
   /** The brand's offset from UTC, for local days and weeks. A function follows a zone through its clock changes. */
-  tz_offset_minutes?: number | (() => number);
+  tz_offset_minutes?: number | ((at: string) => number);
   random?: () => number;
   /** Without it no run is started. */
   startRun?: StartRun;
@@ -40,16 +40,17 @@ export type WorkContext = ReturnType<typeof createWorkContext>;
 export function createWorkContext(options: WorkOptions) {
   const { workspace_id, clock, startRun, steerRun, soleOwner, tz_offset_minutes = 480 } = options;
   const store = options.store ?? new MemoryWorkStore();
-  const offset = typeof tz_offset_minutes === "number" ? () => tz_offset_minutes : tz_offset_minutes;
+  const offsetAt = typeof tz_offset_minutes === "number" ? () => tz_offset_minutes : tz_offset_minutes;
   const now = (): string => clock.now();
   return {
     store,
     workspace_id,
     get tz_offset_minutes() {
-      return offset();
+      return offsetAt(now());
     },
+    offsetAt,
     now,
-    localNow: (): LocalNow => ({ now: now(), tz_offset_minutes: offset() }),
+    localNow: (): LocalNow => ({ now: now(), tz_offset_minutes: offsetAt(now()) }),
     newId: createIdFactory(now, options.random ?? Math.random),
     ...createCommitter(store, options.emit ?? (() => undefined)),
     summarize: options.summarize ?? ((_matter: Matter, run_summary: string) => run_summary),

@@ -15,7 +15,7 @@ import type { WorkStore } from "./store/work-store.ts";
 import { addTodo } from "./todos/add-todo.ts";
 import { linkTodoCard, schedule, updateTodo } from "./todos/changes.ts";
 import * as pool from "./todos/claim-pool.ts";
-import { delegate, undelegate } from "./todos/delegation.ts";
+import { delegate, endDelegations, linkRunCard, undelegate } from "./todos/delegation.ts";
 import { lastActivityOf, recycleTodo, remindIdleTodo, sweepIdleTodos } from "./todos/idle-sweep.ts";
 import { inProgress } from "./todos/in-progress.ts";
 import * as todos from "./todos/todos.ts";
@@ -71,6 +71,8 @@ export class Work {
   readonly linkTodoCard = this.operation(linkTodoCard);
   readonly delegate = this.operation(delegate);
   readonly undelegate = this.operation(undelegate);
+  readonly endDelegations = this.operation(endDelegations);
+  readonly linkRunCard = this.operation(linkRunCard);
 
   readonly poolTodo = this.operation(pool.poolTodo);
   readonly ownPooled = this.operation(pool.ownPooled);

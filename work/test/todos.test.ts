@@ -100,13 +100,16 @@ test("an idle claim is reminded, then recycled; activity, a card or the lack of 
   const [idle, edited, noted, carded] = [claimed("闲"), claimed("b"), claimed("c"), claimed("d")];
   work.linkTodoCard(carded, "card");
   work.createTodo({ title: "own", owner: "ann", matter_id });
+  // Its offer leaves a claim record and lines on the timeline, but nobody has ever claimed it.
+  const declined = work.addTodo({ title: "declined", owner: "bob", matter_id }, { by: "ann", distinct_reason: "x" });
+  work.declineHandoff({ kind: "todo", id: declined.id }, { person: "bob" });
   const sweepAfter = (ms: number) => (advance(ms), work.sweepIdleTodos({ idle_days: 0 }));
-  assert.deepEqual(sweepAfter(DAY_MS - 1), { checked: 4, reminded: [], recycled: [] });
+  assert.deepEqual(sweepAfter(DAY_MS - 1), { checked: 5, reminded: [], recycled: [] });
   assert.deepEqual(sweepAfter(1).reminded, [idle, edited, noted]);
   advance(1);
   work.updateTodo(edited, { note: "on it" }, "ann");
   work.appendEvent(matter_id, { kind: "todo", text: "x", actor: BY_ANN, todo_id: noted });
-  assert.deepEqual(sweepAfter(DAY_MS - 1), { checked: 4, reminded: [], recycled: [idle] });
+  assert.deepEqual(sweepAfter(DAY_MS - 1), { checked: 5, reminded: [], recycled: [idle] });
   assert.equal(work.requireTodo(idle).owner, UNCLAIMED_OWNER);
   assert.equal(work.matterView(matter_id).timeline.at(-1)?.text, "「闲」1 次回到待认领池（ann 认了之后没动它）");
   assert.deepEqual(sweepAfter(1).reminded, [edited, noted]);
@@ -152,7 +155,6 @@ test("a todo like a colleague's work needs a reason, and the refusal doesn't nam
     owner: "bob",
     item_kind: "matter",
     keys: ["semantic"],
-    similarity: 1,
     reason: "说的是同一件事",
   };
   const refusal = { code: "conflict", details: { reason: "similar_in_progress", candidates: [candidate] } };
@@ -175,4 +177,12 @@ test("a todo delegated twice at once starts one run, in a matter of its own", as
   assert.deepEqual(work.requireMatter(matter_id).context.participants, ["ann"]);
   assert.equal(work.undelegate(id).status, "open");
   assert.equal((await delegate()).matter_id, matter_id);
+});
+
+test("a card that a delegated run raises is its todo's", async () => {
+  const { work } = setUp({ startRun: async () => ({ run_id: "run_1" }) });
+  const { id } = work.createTodo({ title: "t", owner: "ann" });
+  const { matter_id = "" } = await work.delegate(id, { assignment_id: "asg", by: "ann" });
+  for (const run_id of ["run_1", "run_2"]) work.linkRunCard({ matter_id, run_id }, `card_of_${run_id}`);
+  assert.deepEqual(work.matterView(matter_id).open_card_ids, ["card_of_run_1"]);
 });

@@ -1,4 +1,5 @@
-import { DAY_MS, MINUTE_MS, type Period, startOfDay, utcTime } from "@plenvaro/work";
+import { DAY_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
+import { type Period, startOfDay, utcTime } from "@plenvaro/work";
 import { storedProfile, visibleFields } from "../profile/profiles.ts";
 import type { SecretaryContext } from "../secretary-context.ts";
 import { SecretaryError } from "../secretary-error.ts";

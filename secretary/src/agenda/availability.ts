@@ -1,4 +1,5 @@
-import { DAY_MS, MINUTE_MS, type Period, startOfDay, weekdayOf } from "@plenvaro/work";
+import { DAY_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
+import { type Period, startOfDay, weekdayOf } from "@plenvaro/work";
 
 export interface AvailabilityRule {
   /** Monday is 1, Sunday 7. */

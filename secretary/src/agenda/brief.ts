@@ -1,12 +1,6 @@
+import type { NamedWork } from "../questions/facts.ts";
 import type { SecretaryContext } from "../secretary-context.ts";
 import { notFound } from "../secretary-error.ts";
-
-interface OpenItem {
-  title: string;
-  owner: string;
-  /** It has a time in its owner's calendar. */
-  is_scheduled?: boolean;
-}
 
 export interface BriefSource {
   meeting_id: string;
@@ -16,7 +10,7 @@ export interface BriefSource {
   participants: { person_id?: string; name?: string; email?: string }[];
   agenda?: string;
   matters: { id: string; title: string; summary: string; status: string }[];
-  open_items: OpenItem[];
+  open_items: (NamedWork & { title: string })[];
 }
 
 export interface MeetingBrief extends Pick<BriefSource, "meeting_id" | "title" | "start" | "end" | "matters"> {

@@ -1,4 +1,5 @@
-import { DAY_MS, localTime, MINUTE_MS, overlaps, startOfDay, utcTime } from "@plenvaro/work";
+import { DAY_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
+import { localTime, overlaps, startOfDay, utcTime } from "@plenvaro/work";
 import type { LocalNow, Period, Span } from "@plenvaro/work";
 import { type Availability, windowsOn, withinAvailability } from "./availability.ts";
 

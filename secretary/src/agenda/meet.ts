@@ -1,4 +1,5 @@
-import { MINUTE_MS, type Period, utcTime } from "@plenvaro/work";
+import { MINUTE_MS } from "@plenvaro/contracts/durations";
+import { type Period, utcTime } from "@plenvaro/work";
 import type { MeetTerms } from "../claim-request.ts";
 import { storedProfile, visibleFields } from "../profile/profiles.ts";
 import type { SecretaryContext } from "../secretary-context.ts";

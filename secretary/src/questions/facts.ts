@@ -1,4 +1,5 @@
-import { DAY_MS, type InProgressItem, type Period } from "@plenvaro/work";
+import { DAY_MS } from "@plenvaro/contracts/durations";
+import { type InProgressItem, type Period } from "@plenvaro/work";
 import { BUSY_HORIZON_DAYS, diaryOf } from "../agenda/agenda.ts";
 import { alternativeSlots, busySlots } from "../agenda/free-time.ts";
 import type { ProfileField } from "../profile/profile.ts";
@@ -11,6 +12,9 @@ export interface WorkInHand extends InProgressItem {
   /** It has a time in its owner's calendar, so its title is a detail of their agenda. */
   is_scheduled: boolean;
 }
+
+/** What decides who may learn its title. */
+export type NamedWork = Pick<WorkInHand, "owner"> & Partial<Pick<WorkInHand, "id" | "item_kind" | "is_scheduled">>;
 
 /** All that one asker may be told about one person. No answer and no prompt is made of anything else. */
 export interface Facts extends Pick<VisibleProfile, "name" | "positions" | "ranges" | "skills" | "contact_policy"> {
@@ -34,19 +38,28 @@ export async function factsFor(
     ...(ranges && { ranges }),
     ...(skills && { skills }),
     ...(contact_policy && { contact_policy }),
-    ...(kind === "doing" && open.has("in_progress") && { in_progress: workFacts(secretary, person_id, open) }),
+    ...(kind === "doing" && open.has("in_progress") && { in_progress: workFacts(secretary, viewer, person_id) }),
     ...(kind === "busy" && open.has("availability") && { busy: await busyFacts(secretary, person_id) }),
   };
 }
 
-/** Whether somebody who sees these fields of its owner may learn its title. */
-export function mayName({ is_scheduled }: { is_scheduled?: boolean }, open: ReadonlySet<ProfileField>): boolean {
-  return open.has("in_progress") && (!is_scheduled || open.has("agenda_detail"));
+/**
+ * Tells of a piece of work whether the viewer may learn its title. That is for its owner to say, but nobody's profile
+ * opens a matter: one is named only to those who may see it.
+ */
+export function namingFor(secretary: SecretaryContext, viewer: string): (item: NamedWork) => boolean {
+  const fieldsByOwner = new Map<string, Set<ProfileField>>();
+  const maySeeMatter = secretary.options.mattersSeenBy?.(viewer);
+  return ({ id, owner, item_kind, is_scheduled }) => {
+    const open = fieldsByOwner.getOrInsertComputed(owner, () => visibleFields(secretary, viewer, owner));
+    if (!open.has("in_progress") || (is_scheduled && !open.has("agenda_detail"))) return false;
+    return item_kind !== "matter" || (id !== undefined && maySeeMatter?.(id) === true);
+  };
 }
 
-function workFacts({ options }: SecretaryContext, person_id: string, open: ReadonlySet<ProfileField>) {
-  const items = options.inProgressOf?.(person_id) ?? [];
-  return { titles: items.filter((item) => mayName(item, open)).map(({ title }) => title), count: items.length };
+function workFacts(secretary: SecretaryContext, viewer: string, person_id: string) {
+  const items = secretary.options.inProgressOf?.(person_id) ?? [];
+  return { titles: items.filter(namingFor(secretary, viewer)).map(({ title }) => title), count: items.length };
 }
 
 async function busyFacts(secretary: SecretaryContext, person_id: string) {

@@ -1,8 +1,6 @@
 import { cutCharacters } from "@plenvaro/contracts/text";
 import { findInProgressSimilar } from "@plenvaro/work";
-import type { ProfileField } from "../profile/profile.ts";
-import { visibleFields } from "../profile/profiles.ts";
-import { mayName } from "../questions/facts.ts";
+import { namingFor } from "../questions/facts.ts";
 import type { SecretaryContext } from "../secretary-context.ts";
 import { asRun, cleanWords } from "../secretary-run.ts";
 import { type Holder, holdersShownTo, routeTask, type RouteVerdict } from "./route-task.ts";
@@ -77,9 +75,7 @@ export function route(secretary: SecretaryContext, request: RouteRequest): Promi
 /** Hidden work is left out before the comparison: a hit would let its title be guessed word by word. */
 function similarWork(secretary: SecretaryContext, viewer: string, text: string): SimilarWork[] {
   const { now, tz_offset_minutes } = secretary.localNow();
-  const open = new Map<string, Set<ProfileField>>();
-  const openOf = (owner: string) => open.getOrInsertComputed(owner, () => visibleFields(secretary, viewer, owner));
-  const pool = secretary.options.inProgress?.().filter((item) => mayName(item, openOf(item.owner))) ?? [];
+  const pool = secretary.options.inProgress?.().filter(namingFor(secretary, viewer)) ?? [];
   return findInProgressSimilar({ subject: { title: text, at: now }, pool, tz_offset_minutes })
     .slice(0, SIMILAR_SHOWN)
     .map(({ id, title, owner }) => ({ id, title, owner, owner_label: secretary.nameOf(owner) }));

@@ -8,5 +8,5 @@ export interface PositionsContext {
   brand: Brand;
   chart: OrgChart;
   work: Work;
-  matters: Pick<WorkModule, "requireVisible">;
+  matters: Pick<WorkModule, "requireVisible" | "viewerOf">;
 }

@@ -8,13 +8,13 @@ import type { Brand } from "../assembly/brand.ts";
 import { models } from "../models/feature.ts";
 import type { Models } from "../models/models.ts";
 import { organizations } from "../organizations/feature.ts";
-import type { DeskContext } from "../work/desk-context.ts";
 import { work as workFeature } from "../work/feature.ts";
 import { closeClaim, createClaim } from "./claim-cards.ts";
 import { deliverAnswer, followDecision } from "./decisions.ts";
+import type { Office } from "./office.ts";
 import { createSecretaryPort } from "./secretary-port.ts";
 import type { SecretarySlots } from "./slots.ts";
-import { agendaOf, briefSourceOf, positionsOf, roleProfiles, workInHand } from "./sources.ts";
+import { agendaOf, briefSourceOf, mattersSeenBy, positionsOf, roleProfiles, workInHand } from "./sources.ts";
 
 export interface SecretaryAssembly {
   /** Doesn't ask who is a member. Whoever acts for a person goes through `port`. */
@@ -34,10 +34,11 @@ export async function createSecretaryAssembly(
   slots: SecretarySlots,
 ): Promise<SecretaryAssembly> {
   const { server } = brand;
-  const { work } = await brand.use(workFeature);
+  const workModule = await brand.use(workFeature);
+  const { work } = workModule;
   const brandModels = await brand.use(models);
   const chart = server.shared(organizations).chartOf(brand.id);
-  const desk: DeskContext = { brand, work, chart, slots: server.shared(workFeature) };
+  const office: Office = { ...workModule, brand, chart };
 
   const secretary = new Secretary({
     workspace_id: brand.id,
@@ -51,7 +52,8 @@ export async function createSecretaryAssembly(
     existingTools: (person_id, text) => slots.existingTools?.(brand, person_id, text) ?? [],
     inProgressOf: (person_id) => workInHand(work, person_id),
     inProgress: () => workInHand(work),
-    agendaOf: (person_id, range) => agendaOf(desk, person_id, range),
+    mattersSeenBy: (viewer) => mattersSeenBy(office, viewer),
+    agendaOf: (person_id, range) => agendaOf(office, person_id, range),
     async meetingBriefSource(meeting_id) {
       const meeting = await slots.meetingOf?.(brand, meeting_id);
       return meeting?.workspace_id === brand.id ? briefSourceOf(work, meeting_id, meeting) : undefined;
@@ -63,15 +65,15 @@ export async function createSecretaryAssembly(
       return { todo_id: id, is_claimed: owner !== UNCLAIMED_OWNER };
     },
     emit: ({ run_id, ...event }) => void brand.events.append({ ...event, correlation: { run_id } }),
-    onReleased: (record) => deliverAnswer(desk, record),
+    onReleased: (record) => deliverAnswer(office, record),
   });
 
   return {
     secretary,
-    port: createSecretaryPort(desk, secretary),
+    port: createSecretaryPort(office, secretary),
     async onDecided({ subject }) {
       const card = subject && brand.cards.get(subject.id);
-      if (card) await followDecision(desk, secretary, card);
+      if (card) await followDecision(office, secretary, card);
     },
     async onClaimed({ subject }) {
       if (subject) await closeClaim(brand, "task", subject.id);

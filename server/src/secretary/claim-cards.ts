@@ -1,9 +1,9 @@
 import { ApiError } from "@plenvaro/api";
 import { OPEN_APPROVAL_STATES, type ApprovalItem } from "@plenvaro/contracts";
+import { recordOf } from "@plenvaro/contracts/lenient";
 import { MEMBER_ROLE_ID } from "@plenvaro/roles";
 import type { ClaimForm, ClaimRequest } from "@plenvaro/secretary";
 import type { Brand } from "../assembly/brand.ts";
-import { membersOf } from "../cards/payload.ts";
 
 const KIND = "claim";
 const PROPOSER = { kind: "agent", id: "secretary" } as const;
@@ -55,7 +55,7 @@ export async function closeClaim(brand: Brand, form: ClaimForm["form"], dedupe: 
 /** As the secretary wrote it, whatever was edited since. Nothing for anybody else's card. */
 export function formOf({ kind, proposer, payload }: ApprovalItem): ClaimForm | undefined {
   if (kind !== KIND || proposer.kind !== PROPOSER.kind || proposer.id !== PROPOSER.id) return undefined;
-  const { form, ...members } = membersOf(payload);
+  const { form, ...members } = recordOf(payload);
   return { form, payload: members } as ClaimForm;
 }
 

@@ -1,15 +1,13 @@
 import type { AskedView, PersonRow, SecretaryPort } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
-import { mayName, notFound, type AskedRecord, type BriefSource, type Secretary } from "@plenvaro/secretary";
-import { isVisibleTo } from "@plenvaro/work";
-import { actingUnder, viewerOf } from "../work/access.ts";
-import type { DeskContext } from "../work/desk-context.ts";
-import { positionsOf } from "./sources.ts";
+import { notFound, type AskedRecord, type BriefSource, type Secretary } from "@plenvaro/secretary";
+import type { Office } from "./office.ts";
+import { mattersSeenBy, positionsOf } from "./sources.ts";
 
 /** What a person may ask of the secretary. Somebody who is not a member of the brand now is not found. */
-export function createSecretaryPort(desk: DeskContext, secretary: Secretary): SecretaryPort {
-  const { brand, chart } = desk;
-  const assignmentOf = (actor: Actor) => actingUnder(brand, actor).assignment_id;
+export function createSecretaryPort(office: Office, secretary: Secretary): SecretaryPort {
+  const { brand, chart } = office;
+  const assignmentOf = (actor: Actor) => office.actingUnder(actor).assignment_id;
 
   function member(person_id: string): string {
     if (!brand.server.identity.activeMembership(brand.id, person_id)) throw notFound("这位同事", person_id);
@@ -30,7 +28,7 @@ export function createSecretaryPort(desk: DeskContext, secretary: Secretary): Se
     },
 
     profileOf: (actor, person_id) => secretary.visibleProfile(actor.person_id, member(person_id)),
-    people: (actor) => people(desk, secretary, actor),
+    people: (actor) => people(office, secretary, actor),
 
     ask: (actor, person_id, question) =>
       secretary.ask({
@@ -55,11 +53,11 @@ export function createSecretaryPort(desk: DeskContext, secretary: Secretary): Se
       return { ...outcome, ...(outcome.owner !== undefined && { owner_label: chart.personName(outcome.owner) }) };
     },
 
-    brief: (actor, meeting_id) => secretary.brief(meeting_id, (source) => shownTo(desk, secretary, actor, source)),
+    brief: (actor, meeting_id) => secretary.brief(meeting_id, (source) => shownTo(office, secretary, actor, source)),
   };
 }
 
-function people({ work, chart }: DeskContext, secretary: Secretary, actor: Actor): PersonRow[] {
+function people({ work, chart }: Office, secretary: Secretary, actor: Actor): PersonRow[] {
   const inHand = Map.groupBy(work.inProgress(), ({ owner }) => owner);
   return chart
     .memberIds()
@@ -77,17 +75,12 @@ function people({ work, chart }: DeskContext, secretary: Secretary, actor: Actor
 }
 
 /** A brief is for those who attend, and tells them no more of a matter or of a colleague's work than they may see. */
-function shownTo(
-  { brand, work }: DeskContext,
-  secretary: Secretary,
-  actor: Actor,
-  source: BriefSource,
-): BriefSource | undefined {
+function shownTo(office: Office, secretary: Secretary, actor: Actor, source: BriefSource): BriefSource | undefined {
   if (!source.participants.some(({ person_id }) => person_id === actor.person_id)) return undefined;
-  const viewer = viewerOf(brand, actor);
+  const maySee = mattersSeenBy(office, actor.person_id);
   return {
     ...source,
-    matters: source.matters.filter(({ id }) => isVisibleTo(work.requireMatter(id), viewer)),
-    open_items: source.open_items.filter((item) => mayName(item, secretary.visibleFields(actor.person_id, item.owner))),
+    matters: source.matters.filter(({ id }) => maySee(id)),
+    open_items: source.open_items.filter(secretary.namingFor(actor.person_id)),
   };
 }

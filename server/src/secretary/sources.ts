@@ -1,9 +1,8 @@
 import { MEMBER_ROLE_ID, routeProfileOf } from "@plenvaro/roles";
 import type { AgendaItem, BriefSource, HeldPosition, RoleProfile, WorkInHand } from "@plenvaro/secretary";
-import { UNFINISHED, type TimeRange, type Work } from "@plenvaro/work";
+import { isVisibleTo, UNFINISHED, type TimeRange, type Work } from "@plenvaro/work";
 import type { OrgChart } from "../organizations/chart/org-chart.ts";
-import type { DeskContext } from "../work/desk-context.ts";
-import { calendarOf } from "../work/planning/own-calendar.ts";
+import type { Office } from "./office.ts";
 import type { BriefedMeeting } from "./slots.ts";
 
 // Each source is read when it is needed, so a new member, name or position counts at once.
@@ -40,10 +39,18 @@ export function workInHand(work: Work, person_id?: string): WorkInHand[] {
   return items.map((item) => ({ ...item, is_scheduled: scheduledIds.has(item.id) }));
 }
 
-export async function agendaOf(desk: DeskContext, person_id: string, range: TimeRange): Promise<AgendaItem[]> {
-  const items = await calendarOf(desk, { workspace_id: desk.brand.id, person_id }, range, ["meeting", "todo"]);
+export function mattersSeenBy(office: Office, person_id: string): (matter_id: string) => boolean {
+  const viewer = office.viewerOf({ person_id });
+  return (matter_id) => isVisibleTo(office.work.requireMatter(matter_id), viewer);
+}
+
+export async function agendaOf(office: Office, person_id: string, range: TimeRange): Promise<AgendaItem[]> {
+  const items = await office.planning.calendar(
+    { workspace_id: office.brand.id, person_id },
+    { range, layers: ["meeting", "todo"] },
+  );
   return items.map(({ source, ref, title, start, end, all_day }) => {
-    const is_meeting = source === "meeting" || desk.work.getTodo(ref.id)?.source === MEET_SOURCE;
+    const is_meeting = source === "meeting" || office.work.getTodo(ref.id)?.source === MEET_SOURCE;
     return { title, start, ...(end !== undefined && { end }), all_day, is_meeting };
   });
 }

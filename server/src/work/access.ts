@@ -1,6 +1,6 @@
 import type { Actor } from "@plenvaro/contracts";
 import { OWNER_ROLE_ID } from "@plenvaro/roles";
-import { WorkError, type Viewer } from "@plenvaro/work";
+import { WorkError, type Matter, type Viewer } from "@plenvaro/work";
 import type { Brand } from "../assembly/brand.ts";
 
 /** What a person sees doesn't depend on the assignment that they act for just now. */
@@ -22,4 +22,10 @@ export function actingUnder(
     throw new WorkError("forbidden", "只能用自己在任的岗位让 AI 做事");
   }
   return { workspace_id, person_id, assignment_id: assignment.id, role_id: assignment.role_id };
+}
+
+/** Whoever is offered a matter may look at it, but it isn't theirs to change until they accept. */
+export function changeableBy({ person_id }: Actor, matter: Matter): Matter {
+  if (matter.handoff?.state !== "offered" || matter.handoff.to !== person_id) return matter;
+  throw new WorkError("forbidden", "先接下这件事，才能改它");
 }

@@ -8,8 +8,8 @@ import {
   workPreferenceRoutes,
   type Route,
 } from "@plenvaro/api";
-import type { Actor } from "@plenvaro/contracts";
-import { DAY_MS } from "@plenvaro/txn";
+import type { Actor, EventEnvelope } from "@plenvaro/contracts";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 import { WORK_FILE, WORK_MIGRATIONS } from "@plenvaro/work/migrations";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { INBOX_SHOW_FILE, WORK_HOURS_FILE, WORK_SETTINGS_FILE } from "./files.ts";
@@ -54,5 +54,15 @@ export const work: Feature<WorkModule, WorkSlots> = defineFeature<WorkModule, Wo
   listeners: {
     "approval.decided": ({ handoffs }, event) => handoffs.onDecided(event),
     "approval.withdrawn": ({ handoffs }, event) => handoffs.onDecided(event),
+    "run.completed": endingDelegations("done"),
+    "run.failed": endingDelegations("failed"),
+    "run.cancelled": endingDelegations("cancelled"),
   },
 });
+
+/** The log hears of every end: of one that a kill brought about, at the next start. */
+function endingDelegations(outcome: "done" | "failed" | "cancelled") {
+  return (module: WorkModule, { correlation: { work_item_id: matter_id, run_id } }: EventEnvelope): void => {
+    if (matter_id !== undefined && run_id !== undefined) module.work.endDelegations({ matter_id, run_id }, outcome);
+  };
+}

@@ -1,16 +1,12 @@
 import type { MatterChangesPort } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
 import { WorkError, type Matter, type MatterStatus } from "@plenvaro/work";
-import { viewerOf } from "./access.ts";
+import { changeableBy, viewerOf } from "./access.ts";
 import type { DeskContext } from "./desk-context.ts";
 
 export function createMatterChanges({ brand, work, slots }: DeskContext): MatterChangesPort {
-  /** Whoever is offered a matter may look at it, but it isn't theirs to change until they accept. */
-  function changeable(actor: Actor, id: string): Matter {
-    const matter = work.requireVisibleMatter(id, viewerOf(brand, actor));
-    if (matter.handoff?.state !== "offered" || matter.handoff.to !== actor.person_id) return matter;
-    throw new WorkError("forbidden", "先接下这件事，才能改它");
-  }
+  const changeable = (actor: Actor, id: string) =>
+    changeableBy(actor, work.requireVisibleMatter(id, viewerOf(brand, actor)));
 
   function announce({ person_id }: Actor, { id }: Matter, status: MatterStatus, text: string): Matter {
     return work.store.transaction(() => {

@@ -1,11 +1,11 @@
 import type { MatterChangesPort, MattersPort, PlanningPort, TodosPort, WorkPreferencesPort } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
 import type { Store } from "@plenvaro/core";
-import { SqliteWorkStore, Work, type Matter, type WorkOptions } from "@plenvaro/work";
+import { SqliteWorkStore, Work, type Matter, type Viewer, type WorkOptions } from "@plenvaro/work";
 import type { Brand } from "../assembly/brand.ts";
+import { offsetOf } from "../assembly/brand-zone.ts";
 import { organizations } from "../organizations/feature.ts";
 import { actingUnder, viewerOf } from "./access.ts";
-import { offsetOf } from "./brand-zone.ts";
 import { createHandoff, type Handoffs } from "./handoffs/handoffs.ts";
 import { createMatterChanges } from "./matter-changes.ts";
 import { createMattersPort } from "./matters-port.ts";
@@ -26,6 +26,10 @@ export interface WorkModule extends WorkPreferencesPort {
   handoffs: Handoffs;
   /** The matter, or `not_found` when there is none that this person may see. */
   requireVisible(actor: Actor, matter_id: string): Matter;
+  /** For `isVisibleTo` and the filter `visible_to`. */
+  viewerOf(person: Pick<Actor, "person_id">): Viewer;
+  /** The actor with their role, or `forbidden` unless their assignment is live and their own. */
+  actingUnder(actor: Actor): Required<Actor>;
 }
 
 export function createWorkModule(brand: Brand, file: Store, slots: WorkSlots): WorkModule {
@@ -35,7 +39,7 @@ export function createWorkModule(brand: Brand, file: Store, slots: WorkSlots): W
     workspace_id: brand.id,
     clock: brand.clock,
     emit: (event) => brand.events.append(event),
-    tz_offset_minutes: () => offsetOf(brand),
+    tz_offset_minutes: (at) => offsetOf(brand, at),
     soleOwner() {
       const [first, second] = chart.memberIds();
       return second === undefined ? first : undefined;
@@ -55,6 +59,8 @@ export function createWorkModule(brand: Brand, file: Store, slots: WorkSlots): W
     settings,
     inboxShow: createInboxShowStore(brand),
     requireVisible: (actor, matter_id) => work.requireVisibleMatter(matter_id, viewerOf(brand, actor)),
+    viewerOf: (person) => viewerOf(brand, person),
+    actingUnder: (actor) => actingUnder(brand, actor),
   };
 }
 

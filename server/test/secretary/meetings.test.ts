@@ -108,9 +108,15 @@ test("briefs are listed once a feature gives meetings, and tell an attendee only
   const participants = [mei, bo].map(({ person_id }) => ({ person_id }));
   const meeting = { workspace_id, title: "周会", ...slot(3, "10:00", "11:00"), participants, matter_id: matter.id };
   known.set("weekly", meeting);
+  assert.doesNotMatch(JSON.stringify(await dataOf(bo.get(path))), /供应商/);
+  await dataOf(mei.post("/v1/todos", { title: "给供应商回信" }));
   await disclose({ in_progress: "self" });
 
-  assert.deepEqual((await dataOf(mei.get<MeetingBrief>(path))).agenda, ["换供应商", "小梅手上的「换供应商」"]);
+  assert.deepEqual((await dataOf(mei.get<MeetingBrief>(path))).agenda, [
+    "换供应商",
+    "小梅手上的「给供应商回信」",
+    "小梅手上的「换供应商」",
+  ]);
   assert.doesNotMatch(JSON.stringify(await dataOf(bo.get(path))), /供应商/);
   assert.equal((await server.owner.get(path)).status, 404);
   known.set("weekly", { ...meeting, workspace_id: "another" });

@@ -4,6 +4,7 @@ import type { AskedView, PersonRow } from "@plenvaro/api";
 import type { AskResult, RouteOutcome } from "@plenvaro/secretary";
 import { addModelSource, dataOf } from "@plenvaro/server/testing";
 import type { Todo } from "@plenvaro/work";
+import { openMatter } from "../work/work-kit.ts";
 import { openOffice, slot } from "./office.ts";
 
 test("a question can't talk the model into more: it knows nothing hidden, and its words wait for the person", async (t) => {
@@ -78,6 +79,18 @@ test("what is hidden stays so after a restart, for an owner too, and a misspelt 
   await disclose({ positions: "self", in_progress: "self" });
   await server.restart();
   assert.deepEqual(await rowOfMei(), { person_id: mei.person_id, name: "小梅", positions: [] });
+});
+
+test("a matter is counted for every colleague, but named only to those who may open it", async (t) => {
+  const { mei, bo, ask } = await openOffice(t);
+  const id = await openMatter(mei, "换掉供应商");
+  const told = async () => {
+    const routed = await dataOf(bo.post<RouteOutcome>("/v1/secretary/route", { text: "换掉供应商" }));
+    return [(await ask("她在忙什么")).answer, routed.similar_in_progress.length];
+  };
+  assert.deepEqual(await told(), ["小梅手上有 1 件事。", 0]);
+  await dataOf(mei.post(`/v1/handoffs/matter/${id}/offer`, { to: bo.person_id }));
+  assert.deepEqual(await told(), ["小梅手上有 1 件事：「换掉供应商」。", 1]);
 });
 
 test("a person of another brand is not found, on any road", async (t) => {

@@ -10,6 +10,7 @@ import {
   type Person,
 } from "@plenvaro/server/testing";
 import type { HandoffItem, Said, Todo } from "@plenvaro/work";
+import { cards } from "../../src/cards/feature.ts";
 import { organizations } from "../../src/organizations/feature.ts";
 import { work } from "../../src/work/feature.ts";
 import { draftFor } from "../cards/card-kit.ts";
@@ -70,6 +71,7 @@ test("an offer that nobody answers is back at the next read, and its card is clo
   assert.equal((await listsOf(ann)).to_me.length, 1);
   await server.advance(1);
 
+  assert.deepEqual(await titlesOf(ann, "/v1/work/search"), []);
   const { matter, timeline } = await viewOf(owner, id);
   assert.equal(matter.handoff?.state, "returned");
   assert.match(timeline.at(-1)?.text ?? "", /^Ann 一直没接，自动退回给/);
@@ -124,12 +126,17 @@ test("only who works a matter offers it, only to a colleague, and only the recei
     await refusalOf(ann.post(`${path}/accept`)),
     await refusalOf(bo.post(`${path}/accept`, { option_id: owner.assignment_id })),
     await refusalOf(bo.put(`/v1/matters/${id}/title`, { title: "mine" })),
+    // Whoever claims a todo joins its matter, and stays there after declining it.
+    await refusalOf(bo.post("/v1/todos/pool", { title: "a way in", matter_id: id })),
+    await refusalOf(bo.post(`/v1/matters/${id}/unarchive`)),
     await refusalOf(ann.post(`/v1/matters/${id}/close`)),
   ];
   assert.deepEqual(refusals, [
     [404, undefined],
     [403, "not_offered_to_you"],
     [400, undefined],
+    [403, undefined],
+    [403, undefined],
     [403, undefined],
     [409, "handoff_pending"],
   ]);
@@ -154,6 +161,32 @@ test("the cards of a duty that the receiver holds go along, and no other", async
   assert.equal((await viewOf(bo, matter_id)).matter.handoff?.cards_moved, 1);
   assert.deepEqual(await titlesOf(bo, "/v1/approvals"), ["reply"]);
   assert.deepEqual(await titlesOf(ann, "/v1/approvals"), ["other duty", "as supervisor"]);
+});
+
+test("cards that were to go along with accepted work follow it after a crash", async (context) => {
+  const { server, brand, ann, bo } = await team(context);
+  const matter_id = await openMatter(ann, "m");
+  const draft = draftFor([ann], { body: "Hello" }, { title: "reply", role_id: "dtc.support" });
+  const routing = { ...draft.routing, recipients: [{ person: ann.person_id, via: "role_holder" as const }] };
+  await brand.cards.propose({ ...draft, routing, subject: { ...draft.subject, matter_id } });
+  await dataOf(offer(ann, bo, matter_id));
+  const { approvals } = server.inside.shared(cards).txn;
+  context.mock.method(approvals, "reroute", () => Promise.reject(new Error("cut off")));
+  await bo.post(`/v1/handoffs/matter/${matter_id}/accept`);
+  context.mock.restoreAll();
+
+  await server.restart();
+  assert.equal((await viewOf(bo, matter_id)).matter.handoff?.state, "accepted");
+  assert.deepEqual([await titlesOf(bo, "/v1/approvals"), await titlesOf(ann, "/v1/approvals")], [["reply"], []]);
+});
+
+test("an archived matter that a colleague accepts is in their list", async (context) => {
+  const { ann, bo } = await team(context);
+  const id = await openMatter(ann, "m");
+  await dataOf(ann.post(`/v1/matters/${id}/archive`));
+  await dataOf(offer(ann, bo, id));
+  await dataOf(bo.post(`/v1/handoffs/matter/${id}/accept`));
+  assert.deepEqual(await titlesOf(bo, "/v1/matters"), ["m"]);
 });
 
 test("a supervisor dispatches without a card", async (context) => {

@@ -136,3 +136,16 @@ test("preferences are each person's and outlast a restart; a damaged file is kep
   assert.equal(server.reports.length, 2);
   assert.equal((await ann.patch("/v1/work/settings", { handoff_days: 9 })).status, 403);
 });
+
+test("a todo that is due on a date beyond a clock change falls on that day", async (context) => {
+  const server = await startTestServer(context);
+  // Its clocks go back on 5 April.
+  const down = {
+    name: "Down under",
+    kind: "shared",
+    owner_id: server.owner.person_id,
+    tz: "Australia/Sydney",
+  } as const;
+  const ann = await server.addPerson({ workspace_id: server.inside.identity.createWorkspace(down).id });
+  assert.equal((await addTodo(ann, "t", { due: "2026-04-10" })).due, "2026-04-10T00:00:00+10:00");
+});

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { dataOf, startTestServer } from "@plenvaro/server/testing";
+import { addModelSource, dataOf, startChildServer, startTestServer, until } from "@plenvaro/server/testing";
 import type { Todo } from "@plenvaro/work";
 import { Hold } from "@quorvane-ai/kiv-llm-client/testing";
 import { liveOf, startWithModel } from "../runs/run-kit.ts";
@@ -31,12 +31,19 @@ test("somebody else's todo is not found, and no todo is a way into their matter"
   assert.equal((await ann.with({ authorization: `Bearer ${token}` }).patch(path, { status: "open" })).status, 403);
 });
 
-test("a todo like a colleague's is refused with that colleague's name, until a reason is given", async (context) => {
+test("a todo like a colleague's is refused until a reason is given, and names only work that one may open", async (context) => {
   const server = await startTestServer(context);
-  await addTodo(await server.addPerson({ name: "Ann" }), "联系供应商确认交期");
-  const { error } = await server.owner.post("/v1/todos", { title: "联系供应商确认交期" });
-  const details = error?.details as { candidates: { owner_label: string }[] } | undefined;
-  assert.equal(details?.candidates[0]?.owner_label, "Ann");
+  const ann = await server.addPerson({ name: "Ann" });
+  const { id, title } = await addTodo(ann, "联系供应商确认新交期");
+  const candidates = async () => {
+    const { error } = await server.owner.post("/v1/todos", { title: "联系供应商确认交期" });
+    return (error?.details as { candidates: object[] } | undefined)?.candidates;
+  };
+  const { person_id: owner } = ann;
+  const unnamed = { owner, owner_label: "Ann", item_kind: "todo", keys: ["semantic"], reason: "说的是同一件事" };
+  assert.deepEqual(await candidates(), [unnamed]);
+  await dataOf(ann.post(`/v1/todos/${id}/collaborators`, { person_id: server.owner.person_id }));
+  assert.deepEqual(await candidates(), [{ ...unnamed, id, title }]);
   await addTodo(server.owner, "联系供应商确认交期", { distinct_reason: "另一家" });
 });
 
@@ -64,4 +71,32 @@ test("taking a todo back from the agent stops its run", async (context) => {
   const { status, delegate } = await dataOf(owner.post<Todo>(`${path}/undelegate`));
   assert.deepEqual([status, delegate?.state, await liveOf(owner, matter_id)], ["open", "cancelled", null]);
   hold.release();
+});
+
+test("a todo whose run fails or is cut off by a kill is its owner's again", async (context) => {
+  const server = await startChildServer(context);
+  const { owner } = server;
+  const path = `/v1/todos/${(await addTodo(owner, "写周报")).id}`;
+  const isBack = async () => {
+    const { status, delegate } = await dataOf(owner.get<Todo>(path));
+    return status === "open" && delegate?.state === "failed";
+  };
+  // There is no model yet.
+  await dataOf(owner.post(`${path}/delegate`));
+  await until(isBack);
+
+  const hold = new Hold();
+  await addModelSource(context, owner, { answers: [hold.before({ text: "late" })] });
+  await dataOf(owner.post(`${path}/delegate`));
+  await hold.reached;
+  await server.kill();
+  hold.release();
+  await server.restart();
+  await until(isBack);
+});
+
+test("todos are paged, so that the latest of many can be reached", async (context) => {
+  const { owner } = await startTestServer(context);
+  const [, second] = [await addTodo(owner, "a"), await addTodo(owner, "b"), await addTodo(owner, "c")];
+  assert.deepEqual(await titlesOf(owner, `/v1/todos?limit=2&after_id=${second.id}`), ["c"]);
 });

@@ -1,4 +1,5 @@
-const HOUR_MS = 3_600_000;
+import { HOUR_MS } from "@plenvaro/contracts/durations";
+
 const OPENS = 9;
 const CLOSES = 18;
 

@@ -1,7 +1,7 @@
 import type { ChangeInput, JsonValue, MandateCheck } from "@plenvaro/contracts";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 import { reservationFor } from "./budget.ts";
 import { recordOf } from "../cards/payload.ts";
-import { DAY_MS } from "../policy.ts";
 import { COUNTED_STATUSES, cumulativePct, isMeasurable, pctOf } from "./price-change.ts";
 import type { TxnRuntime } from "../runtime.ts";
 

@@ -1,6 +1,6 @@
 import type { ChangeRecord, ChangeStatus } from "@plenvaro/contracts";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 import { recordOf } from "../cards/payload.ts";
-import { DAY_MS } from "../policy.ts";
 import type { TxnRuntime } from "../runtime.ts";
 
 /** Changes that have moved their target, or are about to. */

@@ -1,14 +1,5 @@
-import {
-  DAY_MS,
-  HOUR_MS,
-  type LocalNow,
-  localTime,
-  MINUTE_MS,
-  startOfDay,
-  type TimeRange,
-  utcTime,
-  weekdayOf,
-} from "../local-time.ts";
+import { DAY_MS, HOUR_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
+import { type LocalNow, localTime, startOfDay, type TimeRange, utcTime, weekdayOf } from "../local-time.ts";
 import type { Period } from "../records/todo.ts";
 import type { CalendarItem } from "./items.ts";
 import { DEFAULT_WORK_HOURS, SLOT_STEP_MINUTES, type WorkHours } from "./work-hours.ts";

@@ -1,6 +1,7 @@
 import type { RecordRef } from "@plenvaro/contracts";
+import { MINUTE_MS } from "@plenvaro/contracts/durations";
 import { cutCharacters } from "@plenvaro/contracts/text";
-import { isTime, MINUTE_MS, utcTime } from "../local-time.ts";
+import { isTime, utcTime } from "../local-time.ts";
 import { given, type Loose } from "../records/fields.ts";
 import type { Todo } from "../records/todo.ts";
 

@@ -1,4 +1,5 @@
-import { DAY_MS, HOUR_MS, MINUTE_MS, startOfDay, utcTime } from "../local-time.ts";
+import { DAY_MS, HOUR_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
+import { startOfDay, utcTime } from "../local-time.ts";
 import type { Period, Todo } from "../records/todo.ts";
 import { WorkError } from "../work-error.ts";
 import { busySpans, estimateTodoMinutes, overlaps, type SlotSearch, slotStarts, type Span } from "./free-time.ts";

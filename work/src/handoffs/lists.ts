@@ -1,5 +1,5 @@
 import { given } from "../records/fields.ts";
-import type { Handoff } from "../records/handoff.ts";
+import { type Handoff, isDispatchNews, isOutcomeNews } from "../records/handoff.ts";
 import type { HandoffFilter } from "../store/filters.ts";
 import type { WorkContext } from "../work-context.ts";
 import { type HandoffObject, type HandoffRef, isMatter, markHandoff, refOf, requireObject } from "./objects.ts";
@@ -38,30 +38,25 @@ export function handoffsTo(work: WorkContext, person: string): HandoffItem[] {
   return handoffItems(work, { to: person, state: "offered" });
 }
 
-/** Pending offers and outcomes not yet dismissed. What they withdrew themselves is no news, and only in `all`. */
+/** Pending offers and outcomes not yet dismissed. */
 export function handoffsFrom(
   work: WorkContext,
   person: string,
   { all }: { all?: boolean | undefined } = {},
 ): HandoffItem[] {
-  return handoffItems(work, { from: person }).filter(
-    ({ handoff }) => all === true || (!handoff.seen && handoff.state !== "withdrawn"),
-  );
+  if (all) return handoffItems(work, { from: person });
+  return handoffItems(work, { from: person, is_news: true }).filter(({ handoff }) => isOutcomeNews(handoff));
 }
 
 export function handoffsDispatchedTo(work: WorkContext, person: string): HandoffItem[] {
-  return handoffItems(work, { to: person, state: "accepted" }).filter(({ handoff }) => isNoticeDue(handoff, person));
+  return handoffItems(work, { to: person, is_news: true }).filter(({ handoff }) => isDispatchNews(handoff));
 }
 
 export function markHandoffSeen(work: WorkContext, ref: HandoffRef, person: string): void {
   const object = requireObject(work, ref);
   const { handoff } = object;
   if (!handoff) return;
-  if (isNoticeDue(handoff, person)) markHandoff(work, object, { ...handoff, seen_to: true });
+  if (handoff.to === person && isDispatchNews(handoff)) markHandoff(work, object, { ...handoff, seen_to: true });
   else if (handoff.from === person && handoff.state !== "offered")
     markHandoff(work, object, { ...handoff, seen: true });
-}
-
-function isNoticeDue({ dispatched, to, seen_to }: Handoff, person: string): boolean {
-  return dispatched === true && to === person && !seen_to;
 }

@@ -1,5 +1,6 @@
 import type { EventActor } from "@plenvaro/contracts";
-import { DAY_MS, utcTime } from "../local-time.ts";
+import { DAY_MS } from "@plenvaro/contracts/durations";
+import { utcTime } from "../local-time.ts";
 import { revealQuick } from "../matters/asks.ts";
 import { given } from "../records/fields.ts";
 import { assertNotHandingOff, cleanReason, type Handoff } from "../records/handoff.ts";

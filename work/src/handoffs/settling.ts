@@ -1,4 +1,5 @@
 import type { EventActor } from "@plenvaro/contracts";
+import { unarchive } from "../matters/archiving.ts";
 import { withContext } from "../matters/matters.ts";
 import { given, type Loose } from "../records/fields.ts";
 import { cleanReason, type Handoff } from "../records/handoff.ts";
@@ -21,7 +22,10 @@ interface Answer {
 
 /** `position_id` is the receiver's assignment. The role and template of that assignment refile a matter. */
 export type Acceptance = Answer &
-  Loose<Pick<Handoff, "position_id" | "cards_moved" | "dispatched"> & Pick<Matter, "role_id" | "position_template_id">>;
+  Loose<Pick<Handoff, "position_id" | "dispatched"> & Pick<Matter, "role_id" | "position_template_id">> & {
+    /** The cards that go along. Moving them is for the caller, who finds them in the store's `cardMoves`. */
+    card_ids?: readonly string[] | undefined;
+  };
 
 const HANDOFF: EventActor = { kind: "system", id: "work.handoff" };
 
@@ -36,7 +40,8 @@ export function pendingFor(work: WorkContext, ref: HandoffRef, person: string): 
 }
 
 export function acceptHandoff(work: WorkContext, ref: HandoffRef, acceptance: Acceptance): HandoffObject {
-  const { person, label = BY_ID, position_id, cards_moved, dispatched } = acceptance;
+  const { person, label = BY_ID, position_id, card_ids, dispatched } = acceptance;
+  const cards_moved = card_ids?.length;
   const pending = pendingFor(work, ref, person);
   const handoff = settleHandoff(pending, work.now(), { state: "accepted", position_id, cards_moved, dispatched });
   const object = requireObject(work, ref);
@@ -46,7 +51,12 @@ export function acceptHandoff(work: WorkContext, ref: HandoffRef, acceptance: Ac
   );
   const actor: EventActor = { kind: "person", id: dispatched ? pending.from : person };
   return work.atomically(() => {
-    const taken = isMatter(object) ? takeMatter(object, acceptance) : takeTodo(work, object, person, position_id);
+    for (const card_id of card_ids ?? []) {
+      work.store.cardMoves.add(work.workspace_id, { card_id, from: pending.from, to: person });
+    }
+    const taken = isMatter(object)
+      ? takeMatter(unarchive(work, object.id, "handoff", person), acceptance)
+      : takeTodo(work, object, person, position_id);
     return recordStep(work, taken, handoff, { line, actor, event: "handoff.accepted" });
   });
 }

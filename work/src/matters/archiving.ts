@@ -1,5 +1,5 @@
 import type { EventActor } from "@plenvaro/contracts";
-import { DAY_MS } from "../local-time.ts";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 import type { Matter } from "../records/matter.ts";
 import type { WorkContext } from "../work-context.ts";
 import { listMatters, requireMatter, save, subjectOf, update, withContext } from "./matters.ts";

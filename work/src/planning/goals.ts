@@ -1,4 +1,4 @@
-import { DAY_MS } from "../local-time.ts";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 import { cleanTitle, given, type Loose } from "../records/fields.ts";
 import type { Goal, GoalStatus } from "../records/planning.ts";
 import type { GoalFilter } from "../store/filters.ts";
@@ -45,7 +45,7 @@ export function createGoal(work: WorkContext, input: GoalInput): Goal {
     schema_version: 1,
     workspace_id: work.workspace_id,
     title: cleanTitle(input.title),
-    period: checkedPeriod(input.period, work.tz_offset_minutes),
+    period: checkedPeriod(input.period, work.offsetAt),
     ...given({ level, owner, metric, target, status, parent_id, position_id }),
     created_at: now,
     updated_at: now,

@@ -33,6 +33,16 @@ export function pendingReceiverOf({ handoff }: { handoff?: Handoff }): string | 
   return handoff?.state === "offered" ? handoff.to : undefined;
 }
 
+/** The offerer hasn't dismissed it yet. What they withdrew themselves is no news. */
+export function isOutcomeNews({ seen, state }: Handoff): boolean {
+  return !seen && state !== "withdrawn";
+}
+
+/** The receiver hasn't dismissed it yet. */
+export function isDispatchNews({ dispatched, seen_to }: Handoff): boolean {
+  return dispatched === true && !seen_to;
+}
+
 /** A run that is under way goes on; only new work is refused. */
 export function assertNotHandingOff(object: { handoff?: Handoff }): void {
   const to = pendingReceiverOf(object);

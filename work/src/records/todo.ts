@@ -42,7 +42,7 @@ export interface Todo {
   origin?: { card_id?: string; inbox_item?: string; [member: string]: JsonValue | undefined };
   /** The cards that were raised for it. */
   cards: string[];
-  delegate?: { assignment_id: string; run_id?: string; state: "running" | "done" | "cancelled" };
+  delegate?: { assignment_id: string; run_id?: string; state: "running" | "done" | "cancelled" | "failed" };
   claim?: Claim;
   /** The latest one. */
   handoff?: Handoff;

@@ -1,4 +1,4 @@
-import type { Handoff } from "../records/handoff.ts";
+import { isDispatchNews, isOutcomeNews, type Handoff } from "../records/handoff.ts";
 import type { Matter, MatterStatus } from "../records/matter.ts";
 import type { ReviewKind } from "../records/planning.ts";
 import type { Horizon, TodoStatus } from "../records/todo.ts";
@@ -53,6 +53,8 @@ export type TodoFilter = Filter<{
   /** The start of its slot, or else its due time, lies in [from, to). A todo with neither doesn't pass. */
   from: string;
   to: string;
+  /** The last todo of the page before. */
+  after_id: string;
   limit: number;
 }>;
 
@@ -67,7 +69,7 @@ export type GoalFilter = Filter<{
 export type ReviewFilter = Filter<{ person_id: string; kind: ReviewKind; limit: number }>;
 
 /** Only what has a handoff passes. */
-export type HandoffFilter = Filter<Pick<Handoff, "state" | "from" | "to">>;
+export type HandoffFilter = Filter<Pick<Handoff, "state" | "from" | "to"> & { is_news: boolean }>;
 
 /** A matter whose activity doesn't parse comes last. */
 export function listPlaceOf({ id, context }: Matter): ListPlace {
@@ -93,7 +95,7 @@ export function matchMatter(filter: MatterFilter): Conditions {
 }
 
 export function matchTodo(filter: TodoFilter): Conditions {
-  const { from, to } = filter;
+  const { from, to, after_id } = filter;
   return [
     equals("workspace_id", filter.workspace_id),
     equals("owner", filter.owner),
@@ -106,6 +108,7 @@ export function matchTodo(filter: TodoFilter): Conditions {
     filter.scheduled_only === true && ["is_scheduled"],
     from !== undefined && ["point_ms >= ?", millisecondsOf(from)],
     to !== undefined && ["point_ms < ?", millisecondsOf(to)],
+    after_id !== undefined && ["rowid > (SELECT rowid FROM todos WHERE id = ?)", after_id],
   ];
 }
 
@@ -126,14 +129,16 @@ export function matchReview({ workspace_id, person_id, kind }: ReviewFilter): Co
 
 /** The same in the tables of matters and of todos. */
 export function handoffColumns({ handoff }: { handoff?: Handoff }) {
-  return { handoff_state: handoff?.state, handoff_from: handoff?.from, handoff_to: handoff?.to };
+  const handoff_is_news = handoff !== undefined && (isOutcomeNews(handoff) || isDispatchNews(handoff));
+  return { handoff_state: handoff?.state, handoff_from: handoff?.from, handoff_to: handoff?.to, handoff_is_news };
 }
 
-export function matchHandoff({ workspace_id, state, from, to }: HandoffFilter): Conditions {
+export function matchHandoff({ workspace_id, state, from, to, is_news }: HandoffFilter): Conditions {
   return [
     equals("workspace_id", workspace_id),
     equals("handoff_state", state) ?? ["handoff_state IS NOT NULL"],
     equals("handoff_from", from),
     equals("handoff_to", to),
+    equals("handoff_is_news", is_news),
   ];
 }

@@ -67,4 +67,18 @@ export const WORK_MIGRATIONS: readonly Migration[] = [
         WHERE handoff_state IS NOT NULL;
       CREATE INDEX todos_by_owner_and_time ON todos (workspace_id, owner, point_ms);`,
   },
+  {
+    version: 3,
+    sql: `
+      CREATE TABLE card_moves (
+        id INTEGER PRIMARY KEY, workspace_id TEXT NOT NULL, card_id TEXT NOT NULL, from_person TEXT NOT NULL,
+        to_person TEXT NOT NULL);
+
+      ALTER TABLE matters ADD COLUMN handoff_is_news INTEGER NOT NULL DEFAULT 1;
+      ALTER TABLE todos ADD COLUMN handoff_is_news INTEGER NOT NULL DEFAULT 1;
+      CREATE INDEX matters_by_handoff_news ON matters (workspace_id, handoff_is_news, handoff_state)
+        WHERE handoff_state IS NOT NULL;
+      CREATE INDEX todos_by_handoff_news ON todos (workspace_id, handoff_is_news, handoff_state)
+        WHERE handoff_state IS NOT NULL;`,
+  },
 ];

@@ -3,6 +3,7 @@ import type { MatterEvent } from "../records/matter-event.ts";
 import type { Matter } from "../records/matter.ts";
 import type { DailyPlan, Goal, Review } from "../records/planning.ts";
 import type { Todo } from "../records/todo.ts";
+import { CardMoves } from "./card-moves.ts";
 import { handoffColumns, matchGoal, matchHandoff, matchReview, matchTodo } from "./filters.ts";
 import type { GoalFilter, HandoffFilter, MatterFilter, ReviewFilter, TimelineFilter, TodoFilter } from "./filters.ts";
 import { MatterTable } from "./matter-table.ts";
@@ -15,6 +16,7 @@ const AT_THE_EPOCH = { now: () => new Date(0).toISOString() };
 
 /** All work of a brand. It checks no record: `Work` keeps the invariants. Every put inserts, or replaces by id. */
 export class SqliteWorkStore {
+  readonly cardMoves: CardMoves;
   private readonly file: Store;
   private readonly matters: MatterTable;
   private readonly entries: Table<MatterEvent>;
@@ -29,6 +31,7 @@ export class SqliteWorkStore {
     const file =
       source instanceof Store ? source : openStore(WORK_FILE, WORK_MIGRATIONS, { clock: AT_THE_EPOCH, ...source });
     this.file = file;
+    this.cardMoves = new CardMoves(file);
     this.matters = new MatterTable(file);
     this.entries = new Table(file, "matter_events", ({ matter_id, at }) => ({ matter_id, at_ms: millisecondsOf(at) }));
     this.entryCount = file.prepare("SELECT count(*) AS count FROM matter_events WHERE matter_id = ?");

@@ -59,8 +59,8 @@ export function emitUpdated(work: WorkContext, todo: Todo, actor: EventActor): v
 function patched(work: WorkContext, { note, goal_id, due, scheduled, ...todo }: Todo, patch: TodoPatch): Todo {
   const local = work.localNow();
   const dates = given({
-    due: replaced(due, patch.due, (time) => checkedTime(time, local.tz_offset_minutes)),
-    scheduled: replaced(scheduled, patch.scheduled, (slot) => checkedSlot(slot, local.tz_offset_minutes)),
+    due: replaced(due, patch.due, (time) => checkedTime(time, work.offsetAt)),
+    scheduled: replaced(scheduled, patch.scheduled, (slot) => checkedSlot(slot, work.offsetAt)),
   });
   const horizon = patch.horizon ?? (patch.due || patch.scheduled ? deriveHorizon(dates, local) : undefined);
   return {

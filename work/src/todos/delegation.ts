@@ -5,7 +5,7 @@ import { assertNotHandingOff } from "../records/handoff.ts";
 import type { Todo } from "../records/todo.ts";
 import type { WorkContext } from "../work-context.ts";
 import { WorkError } from "../work-error.ts";
-import { saveActiveTodo } from "./changes.ts";
+import { linkTodoCard, saveActiveTodo } from "./changes.ts";
 import { requireTodo, saveTodo } from "./todos.ts";
 
 export interface Delegation {
@@ -15,6 +15,13 @@ export interface Delegation {
   /** The todo's title and note, when absent. */
   brief?: string | undefined;
 }
+
+export interface MatterRun {
+  matter_id: string;
+  run_id: string;
+}
+
+type Outcome = Exclude<NonNullable<Todo["delegate"]>["state"], "running">;
 
 /** Starts a run on the todo's matter. A todo without one gets one, and keeps it even if the start fails. */
 export async function delegate(work: WorkContext, id: string, delegation: Delegation): Promise<Todo> {
@@ -35,10 +42,30 @@ export async function delegate(work: WorkContext, id: string, delegation: Delega
 
 /** Stopping the run is for the caller. */
 export function undelegate(work: WorkContext, id: string): Todo {
-  const todo = requireTodo(work, id);
+  return ended(work, requireTodo(work, id), "cancelled");
+}
+
+/** For every end of a run, also one that a kill brought about. Hearing of it again changes nothing. */
+export function endDelegations(work: WorkContext, matterRun: MatterRun, outcome: Outcome): void {
+  for (const todo of delegatedTo(work, matterRun)) ended(work, todo, outcome);
+}
+
+/** A card that a run raises is a card of the todo that was delegated to it. */
+export function linkRunCard(work: WorkContext, matterRun: MatterRun, card_id: string): void {
+  for (const { id } of delegatedTo(work, matterRun)) linkTodoCard(work, id, card_id);
+}
+
+function delegatedTo({ store, workspace_id }: WorkContext, { matter_id, run_id }: MatterRun): Todo[] {
+  return store
+    .listTodos({ workspace_id, matter_id })
+    .filter((todo) => todo.delegate?.run_id === run_id && todo.delegate.state === "running");
+}
+
+/** After a run that completed, it is for the owner to say whether the todo is done. */
+function ended(work: WorkContext, todo: Todo, state: Outcome): Todo {
   if (!todo.delegate) return todo;
-  const status = todo.status === "doing" ? "open" : todo.status;
-  return saveTodo(work, { ...todo, status, delegate: { ...todo.delegate, state: "cancelled" } });
+  const status = todo.status === "doing" && state !== "done" ? "open" : todo.status;
+  return saveTodo(work, { ...todo, status, delegate: { ...todo.delegate, state } });
 }
 
 function requireDelegable(work: WorkContext, id: string): Todo {

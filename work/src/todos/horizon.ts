@@ -1,4 +1,5 @@
-import { DAY_MS, isTime, type LocalNow, startOfDay, startOfWeek } from "../local-time.ts";
+import { DAY_MS } from "@plenvaro/contracts/durations";
+import { isTime, type LocalNow, startOfDay, startOfWeek } from "../local-time.ts";
 import type { Horizon, Todo } from "../records/todo.ts";
 
 /** A todo as the lists show it: its `horizon` is the effective one. */

@@ -1,5 +1,5 @@
 import type { EventActor } from "@plenvaro/contracts";
-import { DAY_MS } from "../local-time.ts";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 import { assertNotHandingOff } from "../records/handoff.ts";
 import { type Claim, claimOf, type Todo, UNCLAIMED_OWNER, UNFINISHED } from "../records/todo.ts";
 import type { WorkContext } from "../work-context.ts";
@@ -33,6 +33,8 @@ export function sweepIdleTodos(work: WorkContext, options: { idle_days?: number 
     if (todo.claim?.state !== "claimed") continue;
     report.checked += 1;
     const { active_at, claimed_at } = todo.claim;
+    // An offer or a collaborator gives a person's own todo a claim record too, but it never came from the pool.
+    if (claimed_at === undefined) continue;
     const last_activity = lastActivityOf(work, todo, active_at ?? claimed_at) ?? active_at;
     const claim = dropAnsweredReminder(work, todo, last_activity);
     const verdict = idleVerdict({ claim, card_count: todo.cards.length, last_activity, now: work.now(), idle_days });

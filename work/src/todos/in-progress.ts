@@ -11,6 +11,9 @@ import type { TodoInput } from "./todos.ts";
 
 export type InProgressScope = { scope?: "workspace" } | { scope: "person"; person_id: string };
 
+/** Whoever is refused may have no right to see it. So it has no title, and no similarity to guess the title by. */
+export type RefusedCandidate = Pick<SimilarCandidate, "id" | "owner" | "item_kind" | "keys"> & { reason: string };
+
 /** Only the most recently active matters count, so that the test for a collision doesn't grow with the years. */
 const MATTERS_COUNTED = 500;
 const CANDIDATES_SHOWN = 5;
@@ -56,11 +59,9 @@ export function requireDistinct(
   });
 }
 
-/** Whoever is refused may have no right to see a matter, so only a todo is named by its title. */
-function shownCandidate(candidate: SimilarCandidate) {
-  const { id, owner, item_kind, title, keys, similarity } = candidate;
-  const named = given({ item_kind, title: item_kind === "todo" ? title : undefined });
-  return { id, owner, ...named, keys, similarity, reason: collisionReason(candidate) };
+function shownCandidate(candidate: SimilarCandidate): RefusedCandidate {
+  const { id, owner, item_kind, keys } = candidate;
+  return { id, owner, ...given({ item_kind }), keys, reason: collisionReason(candidate) };
 }
 
 /** Its matter is no such reference: the todos of one matter are different steps, not duplicates. */

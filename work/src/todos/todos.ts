@@ -23,8 +23,8 @@ export function createTodo(work: WorkContext, input: TodoInput): Todo {
   if (parent_id !== undefined) requireTodo(work, parent_id);
   const local = work.localNow();
   const dates = given({
-    due: due === undefined ? undefined : checkedTime(due, local.tz_offset_minutes),
-    scheduled: scheduled && checkedSlot(scheduled, local.tz_offset_minutes),
+    due: due === undefined ? undefined : checkedTime(due, work.offsetAt),
+    scheduled: scheduled && checkedSlot(scheduled, work.offsetAt),
   });
   return putTodo(work, {
     id: work.newId("todo"),

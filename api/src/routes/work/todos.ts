@@ -25,7 +25,7 @@ export interface TodosPort {
   claimTodo(actor: Actor, id: string, distinct_reason: string | undefined): Todo;
 }
 
-export type TodosQuery = Pick<TodoFilter, "status" | "horizon" | "matter_id" | "goal_id" | "limit">;
+export type TodosQuery = Pick<TodoFilter, "status" | "horizon" | "matter_id" | "goal_id" | "after_id" | "limit">;
 
 const HORIZONS = ["today", "week", "backlog"] as const;
 const STATUSES = ["open", "doing", "blocked", "done"] as const;
@@ -75,6 +75,7 @@ export function todoRoutes(portOf: PortOf<TodosPort>): Route[] {
           horizon: `${HORIZONS.join(" / ")}，逗号分开`,
           matter_id: "只要这件事里的",
           goal_id: "只要这个目标下的",
+          after_id: "上一页的最后一条：只要它之后的",
           limit: `最多几条，不超过 ${LONGEST_LIST}`,
         },
         returns: "{ items }",
@@ -85,6 +86,7 @@ export function todoRoutes(portOf: PortOf<TodosPort>): Route[] {
           horizon: listQuery(context, "horizon", HORIZONS),
           matter_id: queryText(context, "matter_id"),
           goal_id: queryText(context, "goal_id"),
+          after_id: queryText(context, "after_id"),
           limit: queryLimit(context, LONGEST_LIST) ?? LONGEST_LIST,
         }),
       }),

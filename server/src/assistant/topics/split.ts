@@ -1,6 +1,7 @@
+import { DAY_MS } from "@plenvaro/contracts/durations";
+
 const SAY_NEW_TOPIC = /^\s*(?:我们|咱们)?(?:换个话题|换一个话题|新话题|开个新话题|说点别的|聊点别的|new topic\b)/i;
 export const SEGMENT_GAP_MS = 4 * 60 * 60_000;
-const DAY_MS = 24 * 60 * 60_000;
 
 export type SplitReason = "manual" | "day" | "gap";
 

@@ -1,7 +1,8 @@
 import type { Page, PageQuery, PastCardsQuery, QueueQuery } from "@plenvaro/api";
 import type { ApprovalItem } from "@plenvaro/contracts";
 import { CARD_OUTCOME_STATES } from "@plenvaro/contracts/cards";
-import { DAY_MS, finalPayload, type CardPageFilter, type CardPlace, type Txn } from "@plenvaro/txn";
+import { DAY_MS } from "@plenvaro/contracts/durations";
+import { finalPayload, type CardPageFilter, type CardPlace, type Txn } from "@plenvaro/txn";
 import { outwardPartsOf } from "../outward/outward-check.ts";
 import { placeOf, readPage } from "./paging.ts";
 

@@ -1,6 +1,6 @@
 import { isOpenApproval, type ApprovalItem } from "@plenvaro/contracts";
 import { effectiveExpiresAt } from "@plenvaro/contracts/cards";
-import { DAY_MS } from "@plenvaro/txn";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 
 export const EXPIRY_REMIND_LEAD_MS = DAY_MS;
 

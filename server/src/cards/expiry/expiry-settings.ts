@@ -1,6 +1,7 @@
 import { isOpenApproval, type ApprovalItem } from "@plenvaro/contracts";
 import { customCardExpiryDays, type CardExpirySettings, type CardLifetime } from "@plenvaro/contracts/cards";
-import { DAY_MS, DEFAULT_POLICY, expiryFor, type ExpiryTarget } from "@plenvaro/txn";
+import { DAY_MS } from "@plenvaro/contracts/durations";
+import { DEFAULT_POLICY, expiryFor, type ExpiryTarget } from "@plenvaro/txn";
 import { changeReferenceOf, membersOf, textOf } from "../payload.ts";
 
 const SHORTEST_DAYS = 1 / 24;

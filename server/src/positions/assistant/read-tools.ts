@@ -1,13 +1,13 @@
 import type { ApprovalItem } from "@plenvaro/contracts";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 import type { ToolResult } from "@plenvaro/contracts/runs";
 import { cutCharacters } from "@plenvaro/contracts/text";
-import { DAY_MS, finalPayload } from "@plenvaro/txn";
+import { finalPayload } from "@plenvaro/txn";
 import { isVisibleTo, type Matter } from "@plenvaro/work";
 import type { AssistantToolCall } from "../../assistant/ports.ts";
 import { pastCardsOf, queueOf } from "../../cards/desk/card-lists.ts";
 import { cards } from "../../cards/feature.ts";
 import { membersOf, textOf } from "../../cards/payload.ts";
-import { viewerOf } from "../../work/access.ts";
 import { boardOf, standingOf } from "../matters/board.ts";
 import type { PositionsContext } from "../positions-context.ts";
 import { textOfPayload } from "../weekly/card-facts.ts";
@@ -68,8 +68,8 @@ export async function matterProgress(context: PositionsContext, call: AssistantT
   return { status: "ok", data: { ...briefly(matter), ...(matter.status !== "closed" && phase), latest, cards: mine } };
 }
 
-function mattersMeant({ brand, work }: PositionsContext, { actor, input }: AssistantToolCall): Matter[] {
-  const visible_to = viewerOf(brand, actor);
+function mattersMeant({ matters, work }: PositionsContext, { actor, input }: AssistantToolCall): Matter[] {
+  const visible_to = matters.viewerOf(actor);
   const matter = work.getMatter(textOf(input.matter_id)?.trim() ?? "");
   if (matter) return isVisibleTo(matter, visible_to) ? [matter] : [];
   const words = textOf(input.query)?.trim().toLowerCase();

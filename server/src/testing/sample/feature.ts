@@ -1,3 +1,4 @@
+import { HOUR_MS } from "@plenvaro/contracts/durations";
 import { mandateHash } from "@plenvaro/txn";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 import { defineFeature } from "../../assembly/feature.ts";
@@ -6,8 +7,6 @@ import type { Sample } from "./sample.ts";
 
 /** For `startChildServer`. */
 export const SAMPLE_MODULE = import.meta.url;
-
-const HOUR_MS = 3_600_000;
 
 /** A feature in small, with every member that the assembly serves. It writes what happens to it into a journal. */
 export const sample = defineFeature<Sample, { startedAt: string }>({

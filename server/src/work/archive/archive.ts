@@ -1,13 +1,12 @@
 import { ApiError, type ArchiveFilter, type ArchiveItem, type ArchivePort } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
-import { isVisibleTo, textMatches, type Matter, type RecallDocument } from "@plenvaro/work";
+import { matterRunStateOf, isVisibleTo, textMatches, type Matter, type RecallDocument } from "@plenvaro/work";
 import type { Brand } from "../../assembly/brand.ts";
 import { organizations } from "../../organizations/feature.ts";
 import { runs } from "../../runs/feature.ts";
-import { viewerOf } from "../access.ts";
+import { changeableBy, viewerOf } from "../access.ts";
 import { work as workFeature } from "../feature.ts";
 import { openCards, waitingCards } from "../own-cards.ts";
-import { matterRunStateOf } from "../run-state.ts";
 import { documentMaker, snippetOf, visibleMatters, wordsOf } from "./documents.ts";
 import { recall } from "./recall.ts";
 import { createSeenStore, SEEN_FILE } from "./seen-store.ts";
@@ -15,6 +14,8 @@ import { createSeenStore, SEEN_FILE } from "./seen-store.ts";
 export interface WorkArchive extends ArchivePort {
   /** Puts away the matters that have been idle for the brand's number of days. */
   archiveIdle(): Matter[];
+  /** Who sees a matter hangs on its handoff, so this comes before every read. */
+  sweepHandoffs(): Promise<void>;
 }
 
 const ARCHIVED_LISTED = 50;
@@ -22,7 +23,7 @@ const HITS_LISTED = 20;
 const NEWEST_ENTRIES = 50;
 
 export async function createWorkArchive(brand: Brand): Promise<WorkArchive> {
-  const { work, settings } = await brand.use(workFeature);
+  const { work, settings, handoffs } = await brand.use(workFeature);
   const chart = brand.server.shared(organizations).chartOf(brand.id);
   const seen = createSeenStore(brand.openStore(SEEN_FILE));
   const runningMatters = () =>
@@ -90,7 +91,7 @@ export async function createWorkArchive(brand: Brand): Promise<WorkArchive> {
     },
 
     archive(actor, id) {
-      requireVisible(actor, id);
+      changeableBy(actor, requireVisible(actor, id));
       if (runningMatters().has(id)) {
         throw new ApiError("conflict", "AI 还在跑这件事，跑完再归档", { details: { reason: "running" } });
       }
@@ -100,7 +101,10 @@ export async function createWorkArchive(brand: Brand): Promise<WorkArchive> {
       return { matter: work.archive(id, actor.person_id) };
     },
 
-    unarchive: (actor, id) => ({ matter: work.unarchive(requireVisible(actor, id).id, "user", actor.person_id) }),
+    unarchive(actor, id) {
+      changeableBy(actor, requireVisible(actor, id));
+      return { matter: work.unarchive(id, "user", actor.person_id) };
+    },
 
     seen(actor, id) {
       const at = work.now();
@@ -108,6 +112,8 @@ export async function createWorkArchive(brand: Brand): Promise<WorkArchive> {
       brand.server.shared(workFeature).onSeen?.(brand, actor, id, at);
       return { ok: true };
     },
+
+    sweepHandoffs: () => handoffs.sweep(),
 
     archiveIdle() {
       const busy = new Set([...runningMatters(), ...openCards(brand).map(({ subject }) => subject.matter_id)]);

@@ -1,5 +1,5 @@
 import { archiveRoutes, type Route } from "@plenvaro/api";
-import { DAY_MS } from "@plenvaro/txn";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 import { defineFeature, type Feature } from "../../assembly/feature.ts";
 import type { WorkArchive } from "./archive.ts";
 import { SEEN_FILE, SEEN_MIGRATIONS } from "./seen-store.ts";
@@ -9,6 +9,11 @@ export const archive: Feature<WorkArchive> = defineFeature<WorkArchive>({
   name: "work-archive",
   files: { [SEEN_FILE]: { of: "brand", migrations: SEEN_MIGRATIONS } },
   install: async (brand) => (await import("./archive.ts")).createWorkArchive(brand),
-  routes: (moduleOf): Route[] => archiveRoutes(moduleOf),
+  routes: (moduleOf): Route[] =>
+    archiveRoutes(async (actor) => {
+      const module = await moduleOf(actor);
+      await module.sweepHandoffs();
+      return module;
+    }),
   jobs: { "idle-matters": { everyMs: DAY_MS, run: (module) => module.archiveIdle() } },
 });

@@ -1,6 +1,6 @@
-import { MANDATE_DECIDER, OPEN_APPROVAL_STATES, type ApprovalItem } from "@plenvaro/contracts";
+import { OPEN_APPROVAL_STATES, type ApprovalItem } from "@plenvaro/contracts";
+import { recordOf, textsOf } from "@plenvaro/contracts/lenient";
 import type { HandoffItem } from "@plenvaro/work";
-import { membersOf } from "../../cards/payload.ts";
 import type { DeskContext } from "../desk-context.ts";
 import { cardsToTake, optionsFor, takeOver } from "./taking-over.ts";
 
@@ -37,13 +37,13 @@ export async function issueCard(desk: DeskContext, { ref, title, handoff }: Hand
   work.attachHandoffCard(ref, card.id);
 }
 
-/** Ends a pending handoff as its card has ended. A card that is open, put off or expired changes nothing. */
-export async function followCard(desk: DeskContext, item: HandoffItem, card: ApprovalItem): Promise<void> {
+/** Ends a pending handoff as its card has ended. Only the receiver's own yes or no counts as an answer. */
+export function followCard(desk: DeskContext, item: HandoffItem, card: ApprovalItem): void {
   const { work, chart } = desk;
   const { ref, handoff } = item;
   const { state, decision } = card;
   if (state === "withdrawn") work.withdrawHandoff(ref, handoff.from);
-  if (!decision || decision.by === MANDATE_DECIDER || decision.action === "defer") return;
+  if (decision?.by !== handoff.to || decision.action === "defer") return;
   if (decision.action === "reject") {
     const reason = decision.reason === NO_REASON ? undefined : decision.reason;
     work.declineHandoff(ref, { person: decision.by, reason, label: chart.personName });
@@ -52,7 +52,7 @@ export async function followCard(desk: DeskContext, item: HandoffItem, card: App
   // The position that they picked may have been given up since the card was made.
   const options = optionsFor(desk, ref, handoff.to);
   const option = options.find(({ id }) => id === decision.selected_option_id) ?? options[0];
-  await takeOver(desk, item, { option, takes: membersOf(card.payload).takes as string[] });
+  takeOver(desk, item, { option, takes: textsOf(recordOf(card.payload).takes) });
 }
 
 /** Closes the open cards that no pending handoff waits on. */

@@ -5,7 +5,7 @@ import type { DeskContext } from "../desk-context.ts";
 import { objectOf, requireInHand, requireInvolved, requireVisible } from "./handoff-access.ts";
 import { followCard, HANDOFF_CARD_KIND, issueCard, retireCards } from "./handoff-card.ts";
 import { colleagues, exportOf, peopleUsage, requireColleague } from "./people.ts";
-import { optionsFor, takeOver } from "./taking-over.ts";
+import { moveCards, optionsFor, takeOver } from "./taking-over.ts";
 
 export interface Handoffs extends HandoffsPort {
   /** Passes new offers on, follows their cards and returns the overdue ones. For every read that shows a handoff. */
@@ -33,16 +33,24 @@ export function createHandoff(desk: DeskContext, days: () => number): Handoffs {
     return result;
   }
 
+  /** What fails is left for the next sweep. Thrown, it would keep everybody from reading any matter. */
+  async function attempt(what: string, upkeep: () => unknown): Promise<void> {
+    try {
+      await upkeep();
+    } catch (error) {
+      brand.server.report(what, error);
+    }
+  }
+
   async function settle(): Promise<void> {
     // Answers first: one that was given in time holds, however late it is noticed.
     for (const item of work.handoffItems({ state: "offered" })) {
       const card = item.handoff.card_id === undefined ? undefined : brand.cards.get(item.handoff.card_id);
-      const following = card ? followCard(desk, item, card) : passOn(desk, item);
-      // It stays pending for the next sweep. Thrown, it would keep everybody from reading any matter.
-      await following.catch((error: unknown) => brand.server.report(`the handoff of ${item.ref.id}`, error));
+      await attempt(`the handoff of ${item.ref.id}`, () => (card ? followCard(desk, item, card) : passOn(desk, item)));
     }
     work.expireHandoffs(label);
-    await retireCards(desk);
+    await attempt("moving the cards of accepted work", () => moveCards(desk));
+    await attempt("closing the cards of ended handoffs", () => retireCards(desk));
   }
 
   const sweep = () => inTurn(settle);
@@ -81,7 +89,7 @@ export function createHandoff(desk: DeskContext, days: () => number): Handoffs {
         const options = optionsFor(desk, ref, actor.person_id);
         const option = option_id === undefined ? options[0] : options.find(({ id }) => id === option_id);
         if (option_id !== undefined && !option) throw new WorkError("invalid_input", "只能接进自己在任的岗位");
-        return takeOver(desk, itemOf(desk, ref), { option });
+        takeOver(desk, itemOf(desk, ref), { option });
       }),
 
     decline: (actor, ref, reason) =>
@@ -115,7 +123,7 @@ async function passOn(desk: DeskContext, item: HandoffItem): Promise<void> {
   if (led.length === 0) return issueCard(desk, item);
   const options = optionsFor(desk, item.ref, to);
   const option = options.find((one) => led.some(({ id }) => id === one.position_template_id)) ?? options[0];
-  return takeOver(desk, item, { option, dispatched: true });
+  takeOver(desk, item, { option, dispatched: true });
 }
 
 function itemOf(desk: DeskContext, ref: HandoffRef): HandoffItem {

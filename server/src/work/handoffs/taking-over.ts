@@ -44,20 +44,29 @@ export function optionsFor(desk: DeskContext, ref: HandoffRef, receiver: string)
  * The cards that go along with the work. A card that lies with the offerer as owner or supervisor stays, and so does
  * one of a duty that the receiver doesn't hold: a handoff gives nobody a right to decide.
  */
-export function cardsToTake({ brand, chart }: DeskContext, ref: HandoffRef, { from, to }: Handoff): ApprovalItem[] {
+export function cardsToTake(
+  { brand, work, chart }: DeskContext,
+  ref: HandoffRef,
+  { from, to }: Handoff,
+): ApprovalItem[] {
+  const isAboutIt = ({ id, subject }: ApprovalItem) =>
+    ref.kind === "matter"
+      ? subject.matter_id === ref.id
+      : subject.todo_id === ref.id || work.requireTodo(ref.id).cards.includes(id);
   const duties = new Set(chart.activeAssignments(to).map(({ role_id }) => baseRoleId(role_id)));
-  return waitingCards(brand, from).filter(
-    ({ subject, routing, role_id }) =>
-      (ref.kind === "matter" ? subject.matter_id : subject.todo_id) === ref.id &&
-      routing.recipients.some(({ person, via }) => person === from && via === "role_holder") &&
-      role_id !== undefined &&
-      duties.has(baseRoleId(role_id)),
-  );
+  return waitingCards(brand, from)
+    .filter(isAboutIt)
+    .filter(
+      ({ routing, role_id }) =>
+        routing.recipients.some(({ person, via }) => person === from && via === "role_holder") &&
+        role_id !== undefined &&
+        duties.has(baseRoleId(role_id)),
+    );
 }
 
-/** Moves the work to the receiver of its pending handoff, and then its cards. */
-export async function takeOver(desk: DeskContext, item: HandoffItem, takeover: Takeover): Promise<void> {
-  const { brand, work, chart } = desk;
+/** Moves the work to the receiver of its pending handoff. Its cards follow in `moveCards`. */
+export function takeOver(desk: DeskContext, item: HandoffItem, takeover: Takeover): void {
+  const { work, chart } = desk;
   const { ref, handoff } = item;
   const { option, takes, dispatched } = takeover;
   const cards = cardsToTake(desk, ref, handoff).filter(({ id }) => takes?.includes(id) ?? true);
@@ -67,11 +76,19 @@ export async function takeOver(desk: DeskContext, item: HandoffItem, takeover: T
     position_id: option?.id,
     role_id: option?.role_id,
     position_template_id: option?.position_template_id,
-    cards_moved: cards.length,
+    card_ids: cards.map(({ id }) => id),
     dispatched,
   });
-  const move = { from: handoff.from, to: handoff.to, via: "role_holder", reason: "跟着交接的事一起过来" } as const;
-  for (const { id } of cards) await brand.cards.reroute(id, move);
+}
+
+/** A move that is made again after a crash finds the card with its receiver already, and changes nothing. */
+export async function moveCards({ brand, work, chart }: DeskContext): Promise<void> {
+  const { cardMoves } = work.store;
+  for (const { id, card_id, from, to } of cardMoves.pending(brand.id)) {
+    const move = { from, to, via: "role_holder", reason: "跟着交接的事一起过来" } as const;
+    if (brand.cards.get(card_id) && chart.memberIds().includes(to)) await brand.cards.reroute(card_id, move);
+    cardMoves.finish(id);
+  }
 }
 
 function placeOf({ brand, work, chart }: DeskContext, { kind, id }: HandoffRef): Partial<PositionOption> {

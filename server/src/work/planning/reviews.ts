@@ -1,7 +1,7 @@
 import type { Actor } from "@plenvaro/contracts";
-import { DAY_MS } from "@plenvaro/txn";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 import { buildReview, type Period, type Review, type ReviewKind } from "@plenvaro/work";
-import { zoneOf } from "../brand-zone.ts";
+import { zoneOf } from "../../assembly/brand-zone.ts";
 import type { DeskContext } from "../desk-context.ts";
 import { outcomesIn, waitingCards } from "../own-cards.ts";
 import { currentProgress } from "./goals.ts";

@@ -2,12 +2,15 @@ import type { Actor } from "@plenvaro/contracts";
 import { UNCLAIMED_OWNER, WorkError, type Todo, type Work } from "@plenvaro/work";
 
 /** One that the actor may not see is as missing as one that doesn't exist. */
-export function visibleTodo(work: Work, { person_id }: Actor, id: string): Todo {
+export function visibleTodo(work: Work, actor: Actor, id: string): Todo {
   const todo = work.requireTodo(id);
-  const { owner, handoff } = todo;
-  const isOffered = handoff?.state === "offered" && handoff.to === person_id;
-  if (owner === UNCLAIMED_OWNER || worksOn(todo, person_id) || isOffered) return todo;
+  if (maySeeTodo(actor, todo)) return todo;
   throw new WorkError("not_found", "没有这条待办");
+}
+
+export function maySeeTodo({ person_id }: Actor, todo: Todo): boolean {
+  const isOffered = todo.handoff?.state === "offered" && todo.handoff.to === person_id;
+  return todo.owner === UNCLAIMED_OWNER || worksOn(todo, person_id) || isOffered;
 }
 
 /** For its owner, and those who work with them. */

@@ -1,28 +1,28 @@
 import type { TodosPort } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
-import { UNFINISHED, WorkError, type Todo } from "@plenvaro/work";
-import { isRecord } from "@quorvane-ai/kiv-util-values";
-import { actingUnder, viewerOf } from "../access.ts";
+import { UNFINISHED, type Todo } from "@plenvaro/work";
+import { actingUnder, changeableBy, viewerOf } from "../access.ts";
 import type { DeskContext } from "../desk-context.ts";
 import type { Handoffs } from "../handoffs/handoffs.ts";
 import { requireColleague } from "../handoffs/people.ts";
 import { visibleGoal } from "../planning/goals.ts";
+import { labelCandidates } from "./collision-refusal.ts";
 import { changeableTodo, ownTodo, visibleTodo } from "./todo-access.ts";
 
 export function createTodosPort(desk: DeskContext, handoffs: Handoffs): TodosPort {
   const { brand, work, chart, slots } = desk;
 
-  /** Whoever takes a todo joins its matter, so nobody may name a matter that they can't see themselves. */
+  /** Whoever takes a todo joins its matter, so nobody may name a matter that isn't theirs to change. */
   function checkLinks(actor: Actor, links: { matter_id?: string; goal_id?: string | null }): void {
-    if (links.matter_id) work.requireVisibleMatter(links.matter_id, viewerOf(brand, actor));
+    if (links.matter_id) changeableBy(actor, work.requireVisibleMatter(links.matter_id, viewerOf(brand, actor)));
     if (links.goal_id) visibleGoal(desk, actor, links.goal_id);
   }
 
-  function namingCollisions(write: () => Todo): Todo {
+  function namingCollisions(actor: Actor, write: () => Todo): Todo {
     try {
       return write();
     } catch (error) {
-      throw labelCandidates(error, chart.personName);
+      throw labelCandidates(desk, actor, error);
     }
   }
 
@@ -47,7 +47,7 @@ export function createTodosPort(desk: DeskContext, handoffs: Handoffs): TodosPor
       checkLinks(actor, input);
       requireColleague(chart, owner);
       const author = { by, distinct_reason, ...handoffs.terms() };
-      const { id, handoff } = namingCollisions(() => work.addTodo({ ...input, owner, position_id }, author));
+      const { id, handoff } = namingCollisions(actor, () => work.addTodo({ ...input, owner, position_id }, author));
       if (handoff?.state === "offered") await handoffs.sweep();
       return work.requireTodo(id);
     },
@@ -103,17 +103,7 @@ export function createTodosPort(desk: DeskContext, handoffs: Handoffs): TodosPor
       // Who comes second for a todo of the pool is told so. Any other todo is none of their business.
       if (work.requireTodo(id).claim?.pooled_at === undefined) visibleTodo(work, actor, id);
       const { person_id, assignment_id: position_id } = actor;
-      return namingCollisions(() => work.claimTodo(id, { person_id, position_id, distinct_reason }));
+      return namingCollisions(actor, () => work.claimTodo(id, { person_id, position_id, distinct_reason }));
     },
   };
-}
-
-/** Adds the owners' names to the refusal of a todo that resembles their work. Any other error stays as it is. */
-function labelCandidates(error: unknown, label: (person_id: string) => string): unknown {
-  const { reason, candidates } = error instanceof WorkError && isRecord(error.details) ? error.details : {};
-  if (reason !== "similar_in_progress" || !Array.isArray(candidates)) return error;
-  for (const candidate of candidates as { owner: string; owner_label?: string }[]) {
-    candidate.owner_label = label(candidate.owner);
-  }
-  return error;
 }

@@ -1,4 +1,4 @@
-import type { MatterEvent } from "@plenvaro/work";
+import type { MatterEvent } from "../records/matter-event.ts";
 
 /** Where a matter's latest run stands, as far as its timeline tells. */
 export interface MatterRunState {
