@@ -61,11 +61,8 @@ export { type ComputedTile, computeTile, MAX_TILES_PER_POSITION, validateTileSel
 export { allBlocks, blockDef, blocksForRole, defaultTilesForRole, sourcesOfRole } from "./views/views.ts";
 export {
   DAY,
-  DECK_RANGES,
   type DeckRange,
-  DEFAULT_DECK_RANGE,
   inWindow,
-  isDeckRange,
   localDate,
   rangeWindows,
   type RangeWindows,

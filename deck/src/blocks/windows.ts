@@ -2,13 +2,7 @@ export const DAY = 86_400_000;
 /** The days of a spark line, and of the range "last_7d". */
 export const SPARK_BUCKETS = 7;
 
-export const DECK_RANGES = ["yesterday", "last_7d"] as const;
-export type DeckRange = (typeof DECK_RANGES)[number];
-export const DEFAULT_DECK_RANGE: DeckRange = "last_7d";
-
-export function isDeckRange(word: string): word is DeckRange {
-  return (DECK_RANGES as readonly string[]).includes(word);
-}
+export type DeckRange = "yesterday" | "last_7d";
 
 /** Milliseconds since the epoch. Half-open, so that an instant counts in one of two neighbours only. */
 export interface TimeWindow {

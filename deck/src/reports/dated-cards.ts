@@ -1,5 +1,5 @@
 import { MANDATE_DECIDER, type ApprovalItem } from "@plenvaro/contracts";
-import { changeKindOf } from "../blocks/queries/approvals.ts";
+import { appliedTimeOf, changeKindOf } from "../blocks/queries/approvals.ts";
 import type { QueryContext } from "../blocks/query-context.ts";
 import { localDate, type TimeWindow } from "../blocks/windows.ts";
 import { dayIndex, parseTime } from "./day-index.ts";
@@ -40,9 +40,8 @@ export function decidedAt(card: ApprovalItem): number {
   return outcomeOf(card) === undefined ? Number.NaN : parseTime(card.decision?.at);
 }
 
-function appliedAt({ state, apply, updated_at }: ApprovalItem): number {
-  if (state !== "applied") return Number.NaN;
-  return Date.parse(apply?.attempts.findLast(({ result }) => result === "ok")?.at ?? updated_at);
+function appliedAt(card: ApprovalItem): number {
+  return card.state === "applied" ? Date.parse(appliedTimeOf(card)) : Number.NaN;
 }
 
 /** The first card that was applied on each day, for the last few such days. Refunds are routine, and explain no trend. */

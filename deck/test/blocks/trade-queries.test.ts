@@ -148,6 +148,13 @@ test("Search Console shows paths and percent, or one row that says why there are
   }
 });
 
+test("a watch that has never pulled counts no mentions, not even none", () => {
+  const pr = { mentions: [], posts: [], monitor: { total: 1, pulled_ever: false, failed: 0, failures: [] } };
+  for (const name of ["pr.mention_count", "pr.negative_share"]) {
+    assert.equal(runQuery(name, context({ pr }), "last_7d").status, "not_connected", name);
+  }
+});
+
 test("Analytics compares two weeks, once a property is picked", () => {
   const totals = (sessions: number) => ({ sessions, active_users: 0, purchases: 0, revenue: 0 });
   assert.deepEqual(scalarOf("ga4.sessions", { search: { ga4: { current: totals(90), previous: totals(120) } } }), {

@@ -8,7 +8,6 @@ import {
   blocksForRole,
   computeBlock,
   computeTile,
-  DECK_RANGES,
   defaultTilesForRole,
   queryDef,
   runQuery,
@@ -41,7 +40,7 @@ test("every packaged role has a view without repeats, and default tiles from tha
 test("every block and tile names a query that fits it, also where a source has no data", () => {
   const day = { platform: "meta", date: "2026-03-14", spend: 1, revenue: 1, impressions: 1 } as const;
   const ctx = context({ ads: { campaigns: [], daily: [day] } });
-  for (const range of DECK_RANGES) {
+  for (const range of ["yesterday", "last_7d"] as const) {
     for (const { id, query, component } of allBlocks()) {
       assert.equal(queryDef(query).returns, SHAPE_OF[component], id);
       assert.equal(computeBlock(id, ctx, range).status, "ok", id);

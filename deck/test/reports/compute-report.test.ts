@@ -77,6 +77,8 @@ test("metrics, each with the case that would make it wrong", () => {
   const decided = [card(2.25, { decision: decision("ann") }), card(2, { decision: decision("mandate") })];
   const post = { channel: "x", excerpt: "", published_at: daysAgo(2) };
   const request = { duty: "dtc", title: "", status: "delivered", created_at: daysAgo(40), delivered_at: daysAgo(10) };
+  const creator = { display_name: "Ada", channel: "x", orders: 1, revenue: 9 };
+  const neverPulled = { total: 1, pulled_ever: false, failed: 0, failures: [] };
   const term = { key: "", clicks: 0, ctr: 0 };
   const queries = [
     { ...term, impressions: 9, position: 1 },
@@ -92,6 +94,10 @@ test("metrics, each with the case that would make it wrong", () => {
     ["social_impressions", { social: { performance: [{ ...post, views: 7 }] } }, 7, undefined],
     ["new_followers", { social: { performance: [post] } }, undefined, undefined],
     ["designs_open", { design: { requests: [request] } }, 0, 1],
+    ["kol_clicks", { kol: { funnel: [], attribution: [creator] } }, undefined, undefined],
+    ["mentions", { pr: { mentions: [], posts: [], monitor: neverPulled } }, undefined, undefined],
+    ["mentions", { pr: { mentions: [], posts: [], monitor: { ...neverPulled, pulled_ever: true } } }, 0, 0],
+    ["search_clicks", { search: { gsc: { queries: [], pages: [], note: "没读到" } } }, undefined, undefined],
     ["search_position", { search: { gsc: { queries, pages: [] } } }, 2, undefined],
   ];
   for (const [key, members, ...figures] of cases) {

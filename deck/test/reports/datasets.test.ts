@@ -150,6 +150,7 @@ test("a dashboard's query becomes a funnel or a short table, over all of the pos
     { label: "第 5", value: 5, of_previous: 50, of_first: 12.5 },
   ]);
   assert.equal(shown("kol_attribution", members, "rows").length, 8);
+  assert.partialDeepStrictEqual(shown("kol_attribution", members, "rows"), [{ revenue: 1, currency: "USD" }]);
 
   assert.deepEqual(fromQueryTable("no.such", context()), { status: "empty", note: "这一块还没有" });
   assert.deepEqual(fromQueryTable("kol.funnel", context({ sources: [] })), {

@@ -65,5 +65,5 @@ async function contextFor(desk: Workstation, position: DeskPosition, needs: Repo
     desk.queryContext(position, { sources: ["shop"], days: LIFETIME_DAYS }),
     desk.queryContext(position, { sources: sources.filter((source) => source !== "shop"), days }),
   ]);
-  return { ...shop, ...others, sources: [...shop.sources, ...others.sources] };
+  return { ...others, orders: shop.orders, sources: [...shop.sources, ...others.sources] };
 }

@@ -1,6 +1,7 @@
 import type { Actor } from "@plenvaro/contracts";
 import { DAY, startOfDay, type QueryContext } from "@plenvaro/deck/blocks";
 import type { ComputedReport, ReportRefresh } from "@plenvaro/deck/reports";
+import { hasFailedSource } from "../workstation/dashboard/query-context.ts";
 import type { ReportAccess } from "./report-access.ts";
 import type { ReportStore, StoredSnapshot } from "./report-store.ts";
 
@@ -33,6 +34,8 @@ export function remember(
   { sources, tz_offset_minutes }: QueryContext,
 ): void {
   if (report.id.startsWith(DRAFT_PREFIX)) return;
+  // A slot has one snapshot: a moment's failure would leave the whole day or week without figures.
+  if (hasFailedSource({ sources })) return;
   const newest = visibleSnapshots(store, actor, access).find(({ range }) => range === report.range);
   if (newest && Date.parse(newest.at) >= lastSlot(report.refresh, report.computed_at, tz_offset_minutes)) return;
   const read = sources.filter(({ connected }) => connected).map(({ id }) => id);

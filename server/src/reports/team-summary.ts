@@ -22,12 +22,12 @@ export async function teamSummary({ brand, desk, org }: ReportScope, actor: Acto
   const owner = desk.positions(actor).find(({ role_id }) => role_id === OWNER_ROLE_ID);
   if (owner === undefined) throw new ApiError("forbidden", "只有这个品牌的所有者能做这件事");
   const team = org.memberIds().flatMap((person_id) => desk.positions({ person_id }));
-  const [base, support] = await Promise.all([
-    desk.queryContext(owner, { sources: ["shop", "gsc", "social", "kol"], days: DAYS }),
+  const [base, content, support] = await Promise.all([
+    desk.queryContext(owner, { sources: ["shop", "social", "kol"], days: DAYS }),
+    contentContext(desk, team),
     supportContext(desk, team),
   ]);
-  // Page revenue is a figure of the shop, which the SEO position may not read. It is the owner who is reading here.
-  const input = { base, content: base, support, held: team.map(({ role_id }) => role_id) };
+  const input = { base, content, support, held: team.map(({ role_id }) => role_id) };
   const sales = readStore(input);
   const replies = readSupport(input);
 
@@ -43,6 +43,13 @@ export async function teamSummary({ brand, desk, org }: ReportScope, actor: Acto
     },
     today: battleReport(brand.events.read({ since_at, types: BATTLE_EVENT_TYPES }), base),
   };
+}
+
+/** Of an SEO position that may read the shop, where there is one. */
+async function contentContext(desk: Workstation, team: readonly DeskPosition[]): Promise<QueryContext | undefined> {
+  const positions = team.filter(({ role_id }) => baseRoleId(role_id) === "dtc.seo");
+  const position = positions.find(({ position_id }) => desk.mayRead(position_id, "shop")) ?? positions[0];
+  return position && desk.queryContext(position, { sources: ["shop", "gsc"] });
 }
 
 /** Where several people do support, their cards count together, and a card that two of them share counts once. */

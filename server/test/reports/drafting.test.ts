@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import type { AddedBlock, ListedReport } from "@plenvaro/api";
 import type { ComputedReport, ReportSummary } from "@plenvaro/deck/reports";
-import { dataOf, startChildServer, startTestServer } from "../../src/testing/index.ts";
+import { dataOf, Person, startChildServer, startTestServer } from "../../src/testing/index.ts";
 import { orderOf, RISING_SALES, shopWith } from "../workstation/test-shop.ts";
 import { draftOf, HOUR, pinnedBy, refusalOf } from "./reports-kit.ts";
 
@@ -102,4 +102,25 @@ test("a draft lasts a day; drafts and pinned reports are their person's own, in 
   assert.deepEqual(await dataOf(owner.get(`/v1/reports/${draft}/snapshots`)), []);
   await server.moveClock(1);
   assert.equal(await refusalOf(owner.post(`/v1/reports/${draft}/pin`, pin)), "404 这份草稿找不到了，再说一次");
+});
+
+test("pinned reports keep their order and every block when changed at once, and only a person changes them", async (t) => {
+  const server = await startTestServer(t, { features: [shopWith(RISING_SALES).feature] });
+  const { owner } = server;
+  const older = await pinnedBy(owner, "销售");
+  await server.moveClock(HOUR);
+  const newer = await pinnedBy(owner, "订单从哪来");
+  const blocks = `/v1/reports/${older.id}/blocks`;
+  await Promise.all(["新老客", "新老客", "按周"].map((prompt) => dataOf(owner.post(blocks, { prompt }))));
+  assert.partialDeepStrictEqual(await dataOf(owner.get("/v1/reports")), [
+    { id: newer.id, version: 1 },
+    { id: older.id, version: 3 },
+  ]);
+
+  const { person_id, workspace_id, assignment_id } = owner;
+  const { token } = server.inside.identity.issue("runtime", person_id, workspace_id, HOUR);
+  const run = new Person(() => server.url, { person_id, workspace_id, assignment_id, token });
+  const pin = `/v1/reports/${(await draftOf(run, "销售")).report.id}/pin`;
+  assert.equal((await run.post(pin, { position: "site", refresh: "daily" })).status, 403);
+  assert.equal((await run.post(blocks, { prompt: "渠道" })).status, 403);
 });

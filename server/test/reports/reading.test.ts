@@ -1,8 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ListedReport, SnapshotEntry } from "@plenvaro/api";
+import { sourceStatus } from "@plenvaro/deck/blocks";
 import { DEFAULT_REPORTS, reportNeeds, type ComputedReport } from "@plenvaro/deck/reports";
 import { loadBundledPositions } from "@plenvaro/roles";
+import { defineFeature } from "../../src/assembly/feature.ts";
 import { lastSlot } from "../../src/reports/snapshots.ts";
 import { dataOf, givePosition, startTestServer, type Client } from "../../src/testing/index.ts";
 import { mayReadSource } from "../../src/workstation/dashboard/source-rights.ts";
@@ -119,6 +121,25 @@ test("opening a report keeps one snapshot for each slot and range, and reading o
   const reads = shop.asked.length;
   assert.deepEqual(await dataOf(owner.get(`${path}?at=${server.now()}&range=30d`)), { ...month, snapshot: true });
   assert.deepEqual([(await snapshotsOf(owner, path)).length, shop.asked.length], [3, reads]);
+});
+
+test("a report that was opened while its source failed leaves the day's snapshot to a later opening", async (t) => {
+  const read = t.mock.fn(() => ({ sources: [sourceStatus("shop", true)], orders: ORDERS }));
+  read.mock.mockImplementationOnce(() => assert.fail("The shop is down."));
+  const shop = defineFeature({ name: "test-orders", dashboard: { sources: ["shop"], read } });
+  const server = await startTestServer(t, { features: [shop] });
+  assert.doesNotMatch(JSON.stringify(await dataOf(server.owner.get(SALES))), ORDER_FIGURE);
+  await server.moveClock(60_000);
+  await dataOf(server.owner.get(SALES));
+  assert.deepEqual(await snapshotsOf(server.owner, SALES), [{ at: server.now(), range: "30d" }]);
+});
+
+test("every packaged position with duties has a report", () => {
+  const without = loadBundledPositions().filter(({ id }) => !DEFAULT_REPORTS.some(({ position }) => position === id));
+  assert.deepEqual(
+    without.map(({ id }) => id),
+    ["assistant"],
+  );
 });
 
 test("a day turns at six in the morning, and a week on Monday at six", () => {

@@ -28,7 +28,7 @@ const BlockBody = z.object({ prompt });
 
 /** A report follows the positions that a person holds, whichever of them the request acts for. */
 export function reportRoutes(portOf: (actor: Actor) => Promise<ReportsPort>): Route[] {
-  const { forMembers, forOwners } = orgRouteKinds(portOf, "reports");
+  const { forMembers, forPeople, forOwners } = orgRouteKinds(portOf, "reports");
   return [
     forMembers(
       {
@@ -79,7 +79,7 @@ export function reportRoutes(portOf: (actor: Actor) => Promise<ReportsPort>): Ro
       },
       async ({ port, actor, context }) => port.draft(actor, await body(context, DraftBody)),
     ),
-    forMembers(
+    forPeople(
       {
         method: "post",
         path: "/v1/reports/:id/pin",
@@ -91,7 +91,7 @@ export function reportRoutes(portOf: (actor: Actor) => Promise<ReportsPort>): Ro
       },
       async ({ port, actor, context, path }) => port.pin(actor, path("id"), await body(context, PinBody)),
     ),
-    forMembers(
+    forPeople(
       {
         method: "post",
         path: "/v1/reports/:id/blocks",

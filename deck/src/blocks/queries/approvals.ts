@@ -24,6 +24,11 @@ function endedAt({ decision, updated_at }: ApprovalItem): string {
   return decision?.at ?? updated_at;
 }
 
+/** When an applied card was carried out. */
+export function appliedTimeOf({ apply, updated_at }: ApprovalItem): string {
+  return apply?.attempts.findLast(({ result }) => result === "ok")?.at ?? updated_at;
+}
+
 /** How many cards wait now, against how many did when the previous window ended. The spark shows those that came in. */
 function backlog(cards: readonly ApprovalItem[], windows: RangeWindows): ScalarPayload {
   const then = windows.previous.to;
@@ -60,11 +65,7 @@ export function isPaidRefund(card: ApprovalItem, base_currency: string): boolean
 
 function refundsPaid(ctx: QueryContext, windows: RangeWindows): ScalarPayload {
   const paid = ctx.approvals.filter((card) => isPaidRefund(card, ctx.base_currency));
-  const points = pointsOf(
-    paid,
-    (card) => card.apply?.attempts.at(-1)?.at ?? endedAt(card),
-    (card) => refundAmount(card) ?? 0,
-  );
+  const points = pointsOf(paid, appliedTimeOf, (card) => refundAmount(card) ?? 0);
   return scalarFrom(points, windows, ctx.base_currency);
 }
 

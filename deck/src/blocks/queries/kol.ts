@@ -64,6 +64,8 @@ function attributionTable(ctx: QueryContext): TablePayload {
       numberColumn("clicks", "点击", "count"),
       numberColumn("orders", "订单", "count"),
       numberColumn("revenue", "收入", "money"),
+      // A report keeps only what has a column, and the rows may differ in it.
+      textColumn("currency", "币种"),
     ],
     rows: ofChannel(ctx.kol?.attribution, ctx)
       .sort((a, b) => b.orders - a.orders)

@@ -33,6 +33,15 @@ function ofTheBrand({ pr }: QueryContext): DeckMention[] {
   return (pr?.mentions ?? []).filter(({ group = "own" }) => group === "own");
 }
 
+/** Until the watch has pulled once, having no mentions doesn't mean that there were none. */
+export function knowsMentions({ pr }: QueryContext): boolean {
+  return pr?.monitor?.pulled_ever !== false || pr.mentions.length > 0;
+}
+
+function mentionFigure(name: string, run: QueryDef<"scalar">["run"]): QueryDef {
+  return { ...query(name, "pr", "scalar", run), available: knowsMentions };
+}
+
 function mentionTable({ pr }: QueryContext, { current }: RangeWindows): TablePayload {
   const published = (pr?.mentions ?? []).filter((mention) => inWindow(Date.parse(publishedAt(mention)), current));
   const rows = newestFirst(published, publishedAt)
@@ -84,10 +93,8 @@ function postTable({ pr, now }: QueryContext): TablePayload {
 }
 
 export const PR_QUERIES: readonly QueryDef[] = [
-  query("pr.mention_count", "pr", "scalar", (ctx, windows) =>
-    scalarFrom(pointsOf(ofTheBrand(ctx), publishedAt), windows),
-  ),
-  query("pr.negative_share", "pr", "scalar", (ctx, windows) => {
+  mentionFigure("pr.mention_count", (ctx, windows) => scalarFrom(pointsOf(ofTheBrand(ctx), publishedAt), windows)),
+  mentionFigure("pr.negative_share", (ctx, windows) => {
     const mentions = ofTheBrand(ctx);
     const negative = mentions.filter(({ sentiment }) => sentiment === "negative");
     return ratioFrom(pointsOf(negative, publishedAt), pointsOf(mentions, publishedAt), windows);

@@ -18,6 +18,8 @@ interface PayloadOf {
 export interface QueryDef<Shape extends PayloadShape = PayloadShape> {
   name: string;
   source: DataSourceId;
+  /** Another source, whose feature hands in the rows. The right to see them stays that of `source`. */
+  rows_from?: DataSourceId;
   returns: Shape;
   /** For figures that a connected source may still lack, where a 0 would mislead. */
   available?: (ctx: QueryContext) => boolean;

@@ -65,22 +65,9 @@ export function seoEvidenceText(evidence: SeoEvidence): string {
   }).join(" · ");
 }
 
-export const SEARCH_QUERIES: readonly QueryDef[] = [
-  ga4Query("ga4.users", ({ active_users }) => active_users),
-  ga4Query("ga4.sessions", ({ sessions }) => sessions),
-  ga4Query("ga4.conversion_rate", ({ purchases, sessions }) =>
-    sessions > 0 ? round((purchases / sessions) * 100, 2) : 0,
-  ),
-  query("gsc.queries", "gsc", "table", (ctx) => gscTable(ctx, "queries")),
-  query("gsc.pages", "gsc", "table", (ctx) => gscTable(ctx, "pages")),
-  query("seo.picks", "gsc", "table", ({ seo }) => ({
-    columns: [textColumn("query", "查询词"), textColumn("suggestion", "建议"), textColumn("evidence", "依据")],
-    rows: (seo?.picks ?? [])
-      .slice(0, MAX_ROWS)
-      .map((pick) => ({ query: pick.query, suggestion: pick.suggestion, evidence: seoEvidenceText(pick.evidence) })),
-  })),
-  // The revenue is the shop's, and so is the right to see it. Not cut short: the team's summary adds the rows up.
-  query("seo.page_revenue", "shop", "table", ({ seo, base_currency }) => ({
+/** Not cut short: the team's summary adds the rows up. */
+function pageRevenueTable({ seo, base_currency }: QueryContext): TablePayload {
+  return {
     columns: [
       textColumn("page", "落地页"),
       numberColumn("clicks", "点击", "count"),
@@ -96,5 +83,23 @@ export const SEARCH_QUERIES: readonly QueryDef[] = [
         revenue,
         currency: base_currency,
       })),
+  };
+}
+
+export const SEARCH_QUERIES: readonly QueryDef[] = [
+  ga4Query("ga4.users", ({ active_users }) => active_users),
+  ga4Query("ga4.sessions", ({ sessions }) => sessions),
+  ga4Query("ga4.conversion_rate", ({ purchases, sessions }) =>
+    sessions > 0 ? round((purchases / sessions) * 100, 2) : 0,
+  ),
+  query("gsc.queries", "gsc", "table", (ctx) => gscTable(ctx, "queries")),
+  query("gsc.pages", "gsc", "table", (ctx) => gscTable(ctx, "pages")),
+  query("seo.picks", "gsc", "table", ({ seo }) => ({
+    columns: [textColumn("query", "查询词"), textColumn("suggestion", "建议"), textColumn("evidence", "依据")],
+    rows: (seo?.picks ?? [])
+      .slice(0, MAX_ROWS)
+      .map((pick) => ({ query: pick.query, suggestion: pick.suggestion, evidence: seoEvidenceText(pick.evidence) })),
   })),
+  // The SEO reports work it out, but the revenue is the shop's, and so is the right to see it.
+  { ...query("seo.page_revenue", "shop", "table", pageRevenueTable), rows_from: "gsc" },
 ];

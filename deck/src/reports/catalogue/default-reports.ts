@@ -95,6 +95,22 @@ const BUILT_IN: readonly BuiltIn[] = [
     charts: [trendOf("designs_delivered", "每天交付的设计"), blockOfDataset("decision_split")],
   },
   {
+    id: "amazon-changes",
+    title: "亚马逊改动的处理",
+    position: "amazon",
+    duties: ["amz.store"],
+    metrics: ["cards_decided", "auto_rate", "decision_wait"],
+    charts: [trendOf("cards_decided", "每天处理完的事"), blockOfDataset("decision_split")],
+  },
+  {
+    id: "b2b-follow-up",
+    title: "客户跟进",
+    position: "b2b",
+    duties: ["b2b.sales"],
+    metrics: ["cards_decided", "replies_drafted", "replies_sent", "decision_wait"],
+    charts: [trendOf("cards_decided", "每天处理完的事"), blockOfDataset("decision_split")],
+  },
+  {
     id: "business-overview",
     title: "经营概览",
     position: "owner",

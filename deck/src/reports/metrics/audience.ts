@@ -1,9 +1,11 @@
+import { knowsMentions } from "../../blocks/queries/pr.ts";
 import { impressionsOf } from "../../blocks/queries/social.ts";
 import type { QueryContext } from "../../blocks/query-context.ts";
+import type { DeckMention } from "../../blocks/sections/pr.ts";
 import type { SocialPostFigures } from "../../blocks/sections/social.ts";
 import { DAY, type TimeWindow } from "../../blocks/windows.ts";
 import { dayIndex, parseTime } from "../day-index.ts";
-import { sumOf, sumOfReported } from "../report-values.ts";
+import { sumOfReported } from "../report-values.ts";
 import { todayOf } from "../report-windows.ts";
 import { metricsOf } from "./metric.ts";
 
@@ -28,8 +30,15 @@ function sumOverPosts(amountOf: (post: SocialPostFigures) => number | undefined)
       : sumOfReported(socialPostsWithin(context, window), amountOf);
 }
 
+function countMentions(counts: (mention: DeckMention) => boolean) {
+  return (context: QueryContext, window: TimeWindow) =>
+    knowsMentions(context) ? mentionsWithin(context, window).filter(counts).length : undefined;
+}
+
 function attributed(figure: "orders" | "clicks") {
-  return ({ kol }: QueryContext) => ({ value: kol?.attribution && sumOf(kol.attribution, (row) => row[figure]) });
+  return ({ kol }: QueryContext) => ({
+    value: kol?.attribution && sumOfReported(kol.attribution, (row) => row[figure]),
+  });
 }
 
 export const AUDIENCE_METRICS = [
@@ -48,16 +57,11 @@ export const AUDIENCE_METRICS = [
     kol_clicks: { label: "红人链接的累计点击", format: "count", latest: attributed("clicks") },
   }),
   ...metricsOf("pr", {
-    mentions: {
-      label: "品牌提及",
-      format: "count",
-      valueIn: (context, window) => mentionsWithin(context, window).length,
-    },
+    mentions: { label: "品牌提及", format: "count", valueIn: countMentions(() => true) },
     negative_mentions: {
       label: "负面提及",
       format: "count",
-      valueIn: (context, window) =>
-        mentionsWithin(context, window).filter(({ sentiment }) => sentiment === "negative").length,
+      valueIn: countMentions(({ sentiment }) => sentiment === "negative"),
     },
     own_posts: {
       label: "我们的回帖",

@@ -4,9 +4,12 @@ import { percentOf, ratioOf, sumOf } from "../report-values.ts";
 import { metricsOf, type Reading } from "./metric.ts";
 
 function ofSearchTerms(figure: (terms: readonly GscRow[]) => number | undefined) {
-  return ({ search }: QueryContext): Reading => ({
-    value: search?.gsc && !search.gsc.needs_pick ? figure(search.gsc.queries) : undefined,
-  });
+  return ({ search }: QueryContext): Reading => {
+    if (search?.gsc === undefined || search.gsc.needs_pick) return { value: undefined };
+    const { queries, note } = search.gsc;
+    const hasFailed = note !== undefined && queries.length === 0;
+    return { value: hasFailed ? undefined : figure(queries) };
+  };
 }
 
 function ofAnalytics(figure: (totals: Ga4Totals) => number | undefined) {
