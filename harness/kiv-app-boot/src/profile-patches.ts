@@ -58,9 +58,13 @@ export function rowIds(patches: EntryPatch[]): Set<string> {
 }
 
 /** The rows that layers compose, as YAML, with a comment wherever they come from another source. */
-export function dumpLayers(layers: PatchLayer[], warn?: (message: string) => void): string {
+export function dumpLayers(
+  layers: PatchLayer[],
+  warn?: (message: string) => void,
+  shown = (row: EntryRow): EntryRow => row,
+): string {
   const { entries, origins } = composeEntries(layers, warn);
-  return groupedDump(entries, origins);
+  return groupedDump(entries.map(shown), origins);
 }
 
 export function groupedDump(composed: EntryRow[], entryOrigins: readonly (EntryOrigin | undefined)[]): string {

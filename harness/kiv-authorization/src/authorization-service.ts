@@ -23,6 +23,7 @@ export interface AuthorizeOptions extends AuthorizationDialogue {
 export class AuthorizationService extends Service {
   private readonly flows = new Map<CredentialKey, AuthorizationFlow>();
   private readonly attempts = new Map<CredentialKey, AbortController>();
+  private readonly deferred = new Set<() => void>();
 
   constructor(ctx: Context) {
     super(ctx, "authorization");
@@ -44,12 +45,22 @@ export class AuthorizationService extends Service {
     return () => void dispose();
   }
 
+  /** For flows that are costly to know: `register` runs once, when somebody first looks for a flow. */
+  deferFlows(register: () => void): void {
+    this.ctx.effect(() => {
+      this.deferred.add(register);
+      return () => this.deferred.delete(register);
+    }, "authorization.deferFlows()");
+  }
+
   list(): AuthorizationFlow[] {
+    this.registerDeferred();
     return [...this.flows.values()];
   }
 
   /** Runs the flow of a credential. However it ends, that is the answer; only what can't begin fails. */
   async authorize(key: CredentialKey, { method, notify, prompt }: AuthorizeOptions): Promise<AuthorizationSettlement> {
+    this.registerDeferred();
     const flow = this.flows.get(key);
     if (!flow) throw new AuthorizationError(`there is no authorization flow for "${key}"`, "UNKNOWN_FLOW");
     const chosen = method ?? flow.methods[0].id;
@@ -81,6 +92,18 @@ export class AuthorizationService extends Service {
       Promise.try(() => listener(key, settlement)).catch((error: unknown) => {
         logger.warn("authorization: a listener of the settlement of %s failed:", key, error);
       });
+    }
+  }
+
+  private registerDeferred(): void {
+    for (const register of this.deferred) {
+      this.deferred.delete(register);
+      try {
+        register();
+      } catch (error) {
+        // The fault is the deferring plugin's. Whoever is looking gets the flows of the others.
+        this.ctx.logger.warn("authorization: deferred flows can't be registered:", error);
+      }
     }
   }
 }

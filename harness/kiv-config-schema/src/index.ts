@@ -9,4 +9,5 @@ export { createPatternCheck, type PatternCheck } from "./pattern-check.ts";
 export { generateConfigSchema, type ProfileSchema } from "./profile-schema.ts";
 export { type ConfigProjector, createConfigProjector, type Projection } from "./projector.ts";
 export type { Diagnostic, SchemaDocument } from "./row-schemas.ts";
+export { secretMask } from "./secret-mask.ts";
 export { validateVolatilePlacement } from "./volatile-placement.ts";

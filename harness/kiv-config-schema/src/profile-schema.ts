@@ -3,7 +3,7 @@ import { createRuntimeResolution, type Profile, publishResolution } from "@quorv
 import { Context } from "@quorvane-ai/trellon";
 import { composeEntries, type PatchLayer } from "@quorvane-ai/trellon-plugin-include";
 import { EntryTree, Loader } from "@quorvane-ai/trellon-plugin-loader";
-import { type Diagnostic, entryListSchemaOf, type SchemaDocument } from "./row-schemas.ts";
+import { type Diagnostic, entryListSchemaOf, type LoadPlugin, type SchemaDocument } from "./row-schemas.ts";
 
 export interface ProfileSchema {
   readonly schema: SchemaDocument;
@@ -25,15 +25,24 @@ export async function generateConfigSchema(
     return { level: "error", message };
   });
   const { entries } = composeEntries(layers, (message) => diagnostics.push({ level: "warning", message }));
+  const report = (diagnostic: Diagnostic): void => void diagnostics.push(diagnostic);
+  const schema = await withPlugins(profile, installAnchor, (load) => entryListSchemaOf(entries, load, report));
+  return { schema, diagnostics };
+}
 
+/** Lets `use` load plugins as the profile would. The modules of this thread follow its resolution from then on. */
+export async function withPlugins<T>(
+  profile: Profile,
+  installAnchor: string,
+  use: (load: LoadPlugin) => Promise<T>,
+): Promise<T> {
   publishResolution(await createRuntimeResolution({ installAnchor, home: profile.home, profile }));
   const root = new Context();
   root.baseUrl = pathToFileURL(`${profile.dir}/`).href;
   try {
     await root.plugin(Loader);
     const tree = new EntryTree(root);
-    const report = (diagnostic: Diagnostic): void => void diagnostics.push(diagnostic);
-    return { schema: await entryListSchemaOf(entries, (name) => tree.load(name), report), diagnostics };
+    return await use((name) => tree.load(name));
   } finally {
     await root.fiber.dispose();
   }

@@ -64,11 +64,11 @@ function ruleFor(member: string, value: string, config: JsonSchema, isRequired: 
 }
 
 /** The rows, each group followed by those in it. */
-function withMembers(rows: readonly EntryRow[]): EntryRow[] {
+export function withMembers(rows: readonly EntryRow[]): EntryRow[] {
   return rows.flatMap((row) => (isGroupRow(row) ? [row, ...withMembers(row.config)] : [row]));
 }
 
-function configOf(plugin: unknown): SchemaNode | undefined {
+export function configOf(plugin: unknown): SchemaNode | undefined {
   const { Config } = plugin as { Config?: unknown };
   if (Config === undefined || isNativeConfigSchema(Config)) return Config;
   throw new TypeError("its plugin describes it with another schema library");

@@ -7,7 +7,7 @@ export {
   DEFAULT_BASE_URL,
   FILE_EXPIRY,
 } from "./api-terms.ts";
-export { APP_IDENTITY } from "./app-identity.ts";
+export { APP_IDENTITY, attributionHeaders } from "./app-identity.ts";
 export { gateOf, type GateRefusal } from "./client-gate.ts";
 export { providerErrorDetail, providerErrorMessage } from "./error-detail.ts";
 export { parseFileObject } from "./file-object.ts";

@@ -1,5 +1,5 @@
 import { isQuotaExceededError, LlmError, type LlmErrorOptions } from "@quorvane-ai/kiv-llm";
-import type { ErrorSanitizer } from "@quorvane-ai/kiv-llm/wire";
+import { type ErrorSanitizer, retryAfterMs } from "@quorvane-ai/kiv-llm/wire";
 import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
 import { errorOf, providerErrorDetail, providerErrorMessage, readErrorBody } from "./error-detail.ts";
 import { jsonText } from "./json-text.ts";
@@ -53,12 +53,4 @@ function codeOf(status: number): string {
 /** Another attempt doesn't help when the quota is used up, whatever the provider calls the failure. */
 function refine(code: string, detail: string): string {
   return code !== "AUTH" && isQuotaExceededError(detail) ? "QUOTA_EXCEEDED" : code;
-}
-
-/** The header holds seconds or a date. */
-function retryAfterMs(header: string | null, now: number): number | undefined {
-  if (header === null || header.trim() === "") return undefined;
-  const seconds = Number(header);
-  const delay = Number.isNaN(seconds) ? Date.parse(header) - now : seconds * 1000;
-  return delay > 0 ? delay : undefined;
 }

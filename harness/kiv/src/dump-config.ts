@@ -5,16 +5,21 @@ import {
   profileLayers,
   TELEMETRY_DISABLED_VARIABLE,
 } from "@quorvane-ai/kiv-app-boot";
+import { secretMask } from "@quorvane-ai/kiv-config-schema";
 import type { PatchLayer } from "@quorvane-ai/trellon-plugin-include";
 import type { DumpMode } from "./boot-mode.ts";
 import { type BootComposition, composeProfile, prepareProfile } from "./profile-composition.ts";
 
-/** Prints the rows that a profile composes, with where they come from. */
-export async function dumpConfig(profile: string, mode: DumpMode): Promise<void> {
-  const layers = mode.defaultOnly
-    ? bundleLayers(await prepareProfile(profile, false, mode.fromDefaultProfile))
-    : composedLayers(await composeProfile(profile, mode.patches, mode.fromDefaultProfile));
-  process.stdout.write(dumpLayers(layers, (warning) => process.stderr.write(`kiv: warning: ${warning}\n`)));
+/** Prints the rows that a profile composes, with where they come from, and without the secrets that a person gave them. */
+export async function dumpConfig(name: string, mode: DumpMode): Promise<void> {
+  const warn = (warning: string): void => void process.stderr.write(`kiv: warning: ${warning}\n`);
+  if (mode.defaultOnly) {
+    process.stdout.write(dumpLayers(bundleLayers(await prepareProfile(name, false, mode.fromDefaultProfile)), warn));
+    return;
+  }
+  const composition = await composeProfile(name, mode.patches, mode.fromDefaultProfile);
+  const layers = composedLayers(composition);
+  process.stdout.write(dumpLayers(layers, warn, await secretMask(composition.profile, layers)));
 }
 
 export function composedLayers({ profile, overlays }: BootComposition): PatchLayer[] {
