@@ -1,4 +1,4 @@
-import type { LlmError, LlmFailure, StreamChunk, UserMessage } from "@quorvane-ai/kiv-llm";
+import type { CallOptions, LlmError, LlmFailure, StreamChunk, UserMessage } from "@quorvane-ai/kiv-llm";
 import type { Agent, AgentStatus } from "./agent.ts";
 import type { ModelSelection } from "./model-selection.ts";
 
@@ -54,6 +54,8 @@ export interface AgentEvents {
   "agent/inbox/inserted"(event: AgentEvent & { readonly message: UserMessage }): unknown;
   /** Decides what a step puts before the model. A listener that doesn't call `next` decides alone. */
   "agent/pre-step"(event: PreStep, next: () => Promise<PreStepDecision>): Promise<PreStepDecision>;
+  /** The agent sends a request of its own, which is in the log by now. Calls for titles or summaries are not announced. */
+  "agent/request"(event: AgentEvent & { readonly request: CallOptions }): unknown;
   /** Decides whether a failed request is sent again. */
   "agent/request-error"(event: RequestError, next: () => Promise<RequestErrorDecision>): Promise<RequestErrorDecision>;
   "agent/assistant-stream"(event: AgentEvent & { readonly frame: AssistantStreamFrame }): unknown;

@@ -34,5 +34,6 @@ export { installModelSelection, modelSwitchNotice } from "./model-notice.ts";
 export { type ModelSelection, modelSelectionProjection, type RecordedSelections } from "./model-selection.ts";
 export { createNotice } from "./notice.ts";
 export { requestProposal } from "./request-proposal.ts";
+export { leadsToRequest, visibleMessagesOf } from "./step-context.ts";
 export { installTurnArchiveAdmission, type SessionActivity } from "./turn-archive.ts";
 export { type StepBoundary, type TurnBoundary, turnBoundaryOf } from "./turn-boundary.ts";

@@ -1,0 +1,2 @@
+export { Config } from "./config.ts";
+export { apply, name } from "./plugin.ts";

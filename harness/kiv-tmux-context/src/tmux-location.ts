@@ -1,0 +1,81 @@
+import { delimiter, isAbsolute } from "node:path";
+import { errorChain } from "@quorvane-ai/kiv-llm";
+import { isLexicallyUnder } from "@quorvane-ai/kiv-sandbox-policy";
+import type { ShellExecutor } from "@quorvane-ai/kiv-shell";
+import type { Context } from "@quorvane-ai/trellon";
+
+const FORMATS = {
+  sessionName: "#{session_name}",
+  windowIndex: "#{window_index}",
+  windowName: "#{window_name}",
+  paneIndex: "#{pane_index}",
+  paneId: "#{pane_id}",
+  windowActive: "#{window_active}",
+  paneActive: "#{pane_active}",
+  windowLayout: "#{window_layout}",
+} as const;
+
+/** Printable, because tmux rewrites control characters in its output. */
+const SEPARATOR = "|:kiv:|";
+const QUERY_TIMEOUT_MS = 5000;
+
+/** Each as tmux prints it. */
+export type TmuxLocation = Readonly<Record<keyof typeof FORMATS, string>>;
+
+export interface TmuxQuery {
+  readonly processId: number;
+  /** Where agents can write. No program is taken from there. */
+  readonly writableRoots: readonly string[];
+  readonly signal: AbortSignal;
+}
+
+/** Where a process is, if it runs in the very pane that `TMUX_PANE` names. */
+export async function queryTmuxLocation(
+  bash: ShellExecutor,
+  logger: Context["logger"],
+  { processId, writableRoots, signal }: TmuxQuery,
+): Promise<TmuxLocation | undefined> {
+  try {
+    const spec = bash.resolve({
+      command: locationScript(processId),
+      workdir: "/",
+      env: { PATH: searchPathOutside(writableRoots) },
+      // A sandbox hides both the harness's process and the socket of tmux.
+      sandboxPolicy: { mode: "danger-full-access", workspaceRoot: "/" },
+      timeoutMs: QUERY_TIMEOUT_MS,
+      signal,
+    });
+    const { exitCode, stdout } = await (await bash.execute(spec)).result();
+    return exitCode === 0 ? parseLocation(stdout.text) : undefined;
+  } catch (error) {
+    logger.warn("%s", `tmux location query failed: ${errorChain(error)}; injecting no location this turn`);
+    return undefined;
+  }
+}
+
+/** `TMUX_PANE` is inherited by whatever is started from a pane, such as an editor: the terminal tells them apart. */
+function locationScript(processId: number): string {
+  return [
+    '[ -n "$TMUX_PANE" ] || exit 1',
+    `own=$(ps -o tty= -p ${processId} | tr -d ' ')`,
+    `pane=$(tmux display-message -p -t "$TMUX_PANE" '#{pane_tty}') || exit 1`,
+    '[ -n "$own" ] && [ "$pane" = "/dev/$own" ] || exit 1',
+    `tmux -u display-message -p -t "$TMUX_PANE" '${Object.values(FORMATS).join(SEPARATOR)}'`,
+  ].join("\n");
+}
+
+/** The script isn't confined, so a `ps` that an agent has put into its project's `bin` must not be the one that runs. */
+function searchPathOutside(roots: readonly string[]): string {
+  return (process.env["PATH"] ?? "")
+    .split(delimiter)
+    .filter((directory) => isAbsolute(directory) && !roots.some((root) => isLexicallyUnder(directory, root)))
+    .join(delimiter);
+}
+
+function parseLocation(output: string): TmuxLocation | undefined {
+  const names = Object.keys(FORMATS);
+  const fields = (output.split("\n")[0] ?? "").split(SEPARATOR);
+  if (fields.length !== names.length) return undefined;
+  const location = Object.fromEntries(names.map((field, place) => [field, fields[place]])) as TmuxLocation;
+  return location.paneId === "" ? undefined : location;
+}
