@@ -76,6 +76,8 @@ export interface ApprovalItem extends Proposal {
   deliveries: Delivery[];
   links: ApprovalLinks;
   decision?: ApprovalDecision;
+  /** How often a person has put it off. Absent until the first time. */
+  snooze_count?: number;
   apply?: ApplyRecord;
   outward_check?: OutwardCheck;
   execution_snapshot: ExecutionSnapshot;

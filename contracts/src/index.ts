@@ -82,5 +82,6 @@ export {
   redactOutbound,
   redactOutboundText,
   redactUrl,
+  scrubEmailAddresses,
 } from "./redaction.ts";
 export { looksLikeSecretValue } from "./secret-patterns.ts";

@@ -48,7 +48,7 @@ export async function assertSurvivesJunk(
   for (const [name, read] of Object.entries(functions)) {
     for (const values of calls) {
       try {
-        read(...(values as never[]));
+        Reflect.apply(read, undefined, values);
       } catch (error) {
         assert.fail(`${name} threw ${String(error)} for ${inspect(values, { depth: 4, maxStringLength: 40 })}`);
       }

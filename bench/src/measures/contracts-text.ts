@@ -26,6 +26,8 @@ const TRAPS: Trap[] = [
   ["May", "\n"],
   ["We will refund $", "1"],
   ["We can pay ", "1,"],
+  ["我们可以退", "五百元，"],
+  ["We can pay ", "one and "],
   ["1.", "0"],
   ["", "."],
   ["", "<["],

@@ -10,6 +10,7 @@ export {
   isQueueCard,
 } from "./card-expiry.ts";
 export { CARD_NOTICES, type NoticeForms, type NoticeRow, noticeRowOf, type NoticeTable } from "./card-notices.ts";
+export { type CardContent, type ChangeReference, changeReferenceOf, membersOf, textOf } from "./card-payload.ts";
 export { type ExecutionOutcome, executionOutcomeOf, NOT_WIRED_ERROR_PREFIX } from "./execution-outcome.ts";
 export { CARD_OUTCOME_STATES, type CardOutcome, isCardOutcome } from "./past-cards.ts";
 export { composeTagKey } from "./tag-key.ts";

@@ -1,4 +1,5 @@
-import { DAY_MS, numberOf, recordOf, recordsOf, textOf, textsOf, timeOf } from "../text/lenient.ts";
+import { DAY_MS } from "../durations.ts";
+import { numberOf, recordOf, recordsOf, textOf, textsOf, timeOf } from "../text/lenient.ts";
 
 export const OFFICIAL_CONTENT_SUMMARY_DAYS = 30;
 export const OFFICIAL_CONTENT_SUMMARY_MAX_TITLES = 3;

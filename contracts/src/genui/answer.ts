@@ -1,14 +1,11 @@
 import { cutText } from "../text/cut-text.ts";
 import { recordOf, textOf } from "../text/lenient.ts";
-import { replyBlocks } from "../text/say-do/reply-blocks.ts";
+import { blockJson, KIV_UI_FENCE, replyBlocks } from "../text/reply-blocks.ts";
 import { filterGenuiSpec } from "./filter.ts";
 import { type GenuiChoice, genuiToPlainText } from "./plain-text.ts";
-import { blockJson } from "./reply.ts";
 import type { GenuiSpec } from "./spec.ts";
 
 export const ANSWER_LIMITS = { lead: 200, text: 8000, components: 6 } as const;
-
-const OPENING_FENCE = /```[ \t]*kiv-ui(?![\w-])/;
 
 export type AnswerComponent = { kind: "text"; text: string } | { kind: "genui"; spec: GenuiSpec };
 
@@ -50,7 +47,7 @@ export function validateAnswerComponent(value: unknown): AnswerComponent | undef
 /** An answer for a chat that can't show views. The number n in the text stands for `choices[n - 1]`. */
 export function genuiFencesToIm(raw: string): { text: string; choices: GenuiChoice[] } {
   const choices: GenuiChoice[] = [];
-  if (!OPENING_FENCE.test(textOf(raw))) return { text: textOf(raw), choices };
+  if (!KIV_UI_FENCE.test(textOf(raw))) return { text: textOf(raw), choices };
   const text = withViewsReplaced(raw, (spec) => genuiToPlainText(spec, { choices }));
   return { text: choices.length > 0 ? `${text}\n\n回编号就行。` : text, choices };
 }

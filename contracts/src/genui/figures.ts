@@ -1,18 +1,7 @@
 import { isRecord } from "@quorvane-ai/kiv-util-values/guards";
-import { listOf, recordsOf, textOf } from "../text/lenient.ts";
+import { isFiniteNumber, listOf, recordsOf, textOf } from "../text/lenient.ts";
 import { CELL_TYPES, CHART_KINDS, type ChartNode, GENUI_LIMITS, type GenuiNode, type TableNode } from "./spec.ts";
-import {
-  definedOf,
-  fieldId,
-  flag,
-  integerIn,
-  isFiniteNumber,
-  oneOf,
-  present,
-  type RawNode,
-  shownText,
-  shownTitle,
-} from "./values.ts";
+import { definedOf, fieldId, flag, integerIn, oneOf, present, type RawNode, shownText, shownTitle } from "./values.ts";
 
 type Series = ChartNode["series"][number];
 

@@ -1,6 +1,7 @@
 import { isJsonObject } from "@quorvane-ai/kiv-util-values/guards";
 import { cutText } from "../text/cut-text.ts";
 import { recordOf, recordsOf } from "../text/lenient.ts";
+import { nodeText } from "../text/reply-blocks.ts";
 import { normalizeGenuiAction } from "./actions.ts";
 import { chartOf, tableOf } from "./figures.ts";
 import { mediaOf } from "./media.ts";
@@ -117,12 +118,12 @@ function buttonOf(raw: RawNode): ButtonNode | undefined {
 }
 
 function textNodeOf(raw: RawNode): TextNode | undefined {
-  const body = shownText(raw.body ?? raw.text ?? raw.content);
+  const body = shownText(nodeText(raw));
   return body === undefined ? undefined : { type: "text", ...present({ title: shownTitle(raw.title) }), body };
 }
 
 function containerOf(type: ContainerNode["type"], raw: RawNode, childrenOf: ChildrenOf): ContainerNode | undefined {
-  const texts = present({ title: shownTitle(raw.title), body: shownText(raw.body) });
+  const texts = present({ title: shownTitle(raw.title), body: shownText(nodeText(raw)) });
   const items = childrenOf(raw.items);
   if (items.length === 0 && texts.title === undefined && texts.body === undefined) return undefined;
   const columns = type === "grid" ? integerIn(raw.columns, 1, GENUI_LIMITS.gridColumns) : undefined;

@@ -6,6 +6,8 @@ const KEPT = "\uE000";
 /** An escaped character, an opening bracket, a closing one with the target that follows it, or plain text. */
 const TOKEN = /\\[\s\S]|!?\[|\](?:\(([^()]*(?:\([^()]*\)[^()]*)*)\))?|[^\\![\]]+|[\\!]/g;
 const MAIL_TARGET = /^mailto:[^\s"'<>\\]+$/i;
+/** "<scheme:target>" is a link too. */
+const FOREIGN_AUTOLINK = /<(?!https?:\/\/|mailto:)(?=[a-z][a-z\d+.-]{1,31}:[^\s<>]*>)/gi;
 /** A renderer would read such a target differently than it is judged here: "/&#47;host" is "//host" to it. */
 const AMBIGUOUS_TARGET = /[[\]`]|&#?\w+;/;
 /** Code and HTML can hide an image's closing bracket from a renderer, which then takes a later target for its source. */
@@ -38,7 +40,7 @@ export function unlink(text: string): string {
     pieces[opening] = stays ? (isImage ? `!${KEPT}[` : "[") : "";
     if (stays) lastKept = lastVisible = pieces.push(`]${KEPT}(${target})`) - 1;
   }
-  return defused(pieces.join("")).replaceAll(KEPT, "");
+  return defused(pieces.join("")).replaceAll(KEPT, "").replace(FOREIGN_AUTOLINK, "＜");
 }
 
 function isAllowedLink(target: string): boolean {

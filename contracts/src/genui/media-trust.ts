@@ -1,4 +1,5 @@
 import { textOf, textsOf } from "../text/lenient.ts";
+import { hostAllowed, webAddressOf } from "../web/hosts.ts";
 
 /** The platforms' own media hosts: whoever wrote a view can't read their logs. Subdomains count too. */
 const TRUSTED_MEDIA_HOSTS = [
@@ -25,8 +26,8 @@ export function genuiMediaTrust(src: unknown, extraHosts: readonly string[] = []
   if (src.startsWith("/") && !src.startsWith("//")) return "direct";
   const host = hostOf(src);
   if (host === undefined) return undefined;
-  const trusted = [...TRUSTED_MEDIA_HOSTS, ...textsOf(extraHosts).filter((entry) => entry !== "")];
-  return trusted.some((entry) => host === entry || host.endsWith(`.${entry}`)) ? "direct" : "gate";
+  const trusted = [...TRUSTED_MEDIA_HOSTS, ...textsOf(extraHosts)].map((domain) => `*.${domain}`);
+  return hostAllowed(host, trusted) ? "direct" : "gate";
 }
 
 /** The bare host name in what a person typed as a site. */
@@ -45,5 +46,5 @@ export function withScheme(address: string): string {
 /** Of an absolute web address. */
 export function hostOf(address: string): string | undefined {
   const absolute = withScheme(address);
-  return /^https?:\/\//i.test(absolute) ? URL.parse(absolute)?.hostname : undefined;
+  return /^https?:\/\//i.test(absolute) ? webAddressOf(absolute)?.hostname : undefined;
 }

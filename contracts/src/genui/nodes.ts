@@ -1,5 +1,5 @@
-import { isRecord } from "@quorvane-ai/kiv-util-values/guards";
 import { recordOf } from "../text/lenient.ts";
+import { recordsInView } from "../text/reply-blocks.ts";
 import { QUESTION_TYPES } from "./questions.ts";
 import type { GenuiNode, GenuiSpec } from "./spec.ts";
 import type { RawNode } from "./values.ts";
@@ -9,18 +9,9 @@ export function genuiNodes(spec: GenuiSpec): GenuiNode[] {
   return typedRecordsIn(recordOf(spec).items, Infinity) as unknown[] as GenuiNode[];
 }
 
-/** The records with a `type` down to `deepest` records deep. It keeps its own stack, since models nest without end. */
+/** The records with a `type` down to `deepest` records deep. */
 export function typedRecordsIn(root: unknown, deepest: number): RawNode[] {
-  const found: RawNode[] = [];
-  const waiting: [value: unknown, depth: number][] = [[root, 0]];
-  for (let next = waiting.pop(); next; next = waiting.pop()) {
-    const [value, depth] = next;
-    if (Array.isArray(value)) for (const item of value.toReversed()) waiting.push([item, depth]);
-    if (!isRecord(value)) continue;
-    if (typeof value.type === "string") found.push(value);
-    if (depth < deepest) waiting.push([[value.items, value.tabs, value.details], depth + 1]);
-  }
-  return found;
+  return recordsInView(root, deepest).filter(({ type }) => typeof type === "string");
 }
 
 /** Takes the quick buttons out of a form, so that a click on one isn't mistaken for submitting it. */

@@ -1,7 +1,7 @@
 import { anyOf } from "../text/any-of.ts";
-import { listOf, normalizedTextOf, recordOf } from "../text/lenient.ts";
+import { isFiniteNumber, listOf, normalizedTextOf, recordOf } from "../text/lenient.ts";
 import { type ChoiceNode, GENUI_LIMITS, type InputNode, type Question, type SecretNode } from "./spec.ts";
-import { definedOf, fieldId, flag, isFiniteNumber, present, type RawNode, shownText, shownTitle } from "./values.ts";
+import { definedOf, fieldId, flag, present, type RawNode, shownText, shownTitle } from "./values.ts";
 
 export const QUESTION_TYPES: ReadonlySet<string> = new Set([
   "input",
@@ -13,8 +13,8 @@ export const QUESTION_TYPES: ReadonlySet<string> = new Set([
 ]);
 
 const SECRET_WORDS = anyOf(
-  /pass ?(?:word|wd|code|phrase)|\b(?:pass|pwd|secrets?|token|credentials?|cookies?|otp|totp|2fa|cvv|cvc)\b/,
-  /\b(?:api|app|access|secret|private|signing|license) ?(?:key|secret|token)s?\b/,
+  /pass ?(?:word|wd|code|phrase)|\b(?:pass|pwd|secrets?|token|credentials?|cookies?|otp|totp|2fa|cvv|cvc)\d?\b/,
+  /\b(?:api|app|access|secret|private|signing|license|client|auth|bot|refresh) ?(?:key|secret|token)s?\b|\bkey$/,
   /\b(?:verification|security|auth|authorization|recovery|one time|sms|pin) code\b|^pin$|\bcard number\b/,
   /密码|密碼|口令|[密秘私]钥|密鑰|令牌|验证码|授权码|安全码|卡号/,
 );

@@ -1,5 +1,6 @@
 import { isRecord } from "@quorvane-ai/kiv-util-values/guards";
 import { recordOf, textOf, textsOf } from "../text/lenient.ts";
+import { blockJson } from "../text/reply-blocks.ts";
 import { typedRecordsIn } from "./nodes.ts";
 import { asksForSecret } from "./questions.ts";
 import type { GenuiSpec } from "./spec.ts";
@@ -7,6 +8,9 @@ import type { GenuiSpec } from "./spec.ts";
 export const GENUI_REPLY_TAG = "kiv-ui-reply";
 
 const OPENING_LINE = `\`\`\`${GENUI_REPLY_TAG}`;
+// Only a line feed ends a line here: the "m" flag would also break at a U+2028 inside the JSON.
+const OPENING_LINES = new RegExp(String.raw`(?<=^|\n)[ \t]*${OPENING_LINE}[ \t\r]*(?=\n)`, "g");
+const CLOSING_LINE = /\n[ \t]*```[ \t\r]*(?:\n|$)/;
 
 /** What a submitted form sends. */
 export interface GenuiReply {
@@ -39,22 +43,14 @@ export function genuiReplyToText(spec: GenuiSpec, submitted: GenuiReply): string
 /** Only the last block counts: an earlier one is something that the person typed into a field. */
 export function splitGenuiReply(message: string): { text: string; reply?: GenuiReply } {
   const text = textOf(message);
-  const lines = text.split("\n");
-  const opening = lines.findLastIndex((line) => line.trim() === OPENING_LINE);
-  const closing = lines.findIndex((line, index) => index > opening && line.trim() === "```");
-  if (opening < 0 || closing < 0) return { text };
-  const body = blockJson(lines.slice(opening + 1, closing).join("\n"));
+  let opening: RegExpExecArray | undefined;
+  for (const line of text.matchAll(OPENING_LINES)) opening = line;
+  if (!opening) return { text };
+  const rest = text.slice(opening.index + opening[0].length);
+  const closing = rest.search(CLOSING_LINE);
+  const body = closing < 0 ? undefined : blockJson(rest.slice(0, closing));
   if (!isRecord(body) || typeof body.label !== "string") return { text };
-  return { text: lines.slice(0, opening).join("\n").trimEnd(), reply: replyOf(body, new Set()) };
-}
-
-export function blockJson(body: string): unknown {
-  try {
-    return JSON.parse(body);
-  } catch {
-    // Models and people write broken JSON, and then the block holds nothing.
-    return undefined;
-  }
+  return { text: text.slice(0, opening.index).trimEnd(), reply: replyOf(body, new Set()) };
 }
 
 function replyOf({ label, answers, fields, secrets }: Record<string, unknown>, secretIds: Set<unknown>): GenuiReply {

@@ -1,7 +1,7 @@
 import { isRecord } from "@quorvane-ai/kiv-util-values/guards";
 import type { JsonValue } from "../json.ts";
 import { cutText } from "../text/cut-text.ts";
-import { textOf } from "../text/lenient.ts";
+import { isFiniteNumber, textOf } from "../text/lenient.ts";
 import { unlink } from "./links.ts";
 import { GENUI_LIMITS } from "./spec.ts";
 
@@ -54,10 +54,6 @@ export function oneOf<Word extends string>(words: readonly Word[], value: unknow
 
 export function integerIn(value: unknown, least: number, most: number): number | undefined {
   return isFiniteNumber(value) && Number.isInteger(value) && value >= least && value <= most ? value : undefined;
-}
-
-export function isFiniteNumber(value: unknown): value is number {
-  return Number.isFinite(value);
 }
 
 export function definedOf<Item>(items: (Item | undefined)[]): Item[] {

@@ -1,4 +1,4 @@
-import { normalizedTextOf, recordOf, textOf } from "../text/lenient.ts";
+import { plainWordsOf, recordOf, textOf } from "../text/lenient.ts";
 import { normalizeMailAddress } from "./addresses.ts";
 import { PERMANENT_FAILURE, TEMPORARY_FAILURE } from "./bounce-phrases.ts";
 
@@ -37,7 +37,7 @@ export function parseDsnFields(body: unknown): DsnFields {
 export function bounceHardness(classification: { bounce_type?: string } | undefined, text: unknown): BounceHardness {
   const { bounce_type } = recordOf(classification);
   if (bounce_type === "hard" || bounce_type === "soft") return bounce_type;
-  const notice = normalizedTextOf(text).replace(/\s+/g, " ");
+  const notice = plainWordsOf(text);
   if (PERMANENT_STATUS.test(notice)) return "hard";
   if (TEMPORARY_STATUS.test(notice) || TEMPORARY_FAILURE.test(notice)) return "soft";
   return PERMANENT_FAILURE.test(notice) ? "hard" : "soft";

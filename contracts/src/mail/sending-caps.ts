@@ -1,4 +1,5 @@
-import { DAY_MS, numberOf, recordOf, textsOf, timeOf } from "../text/lenient.ts";
+import { DAY_MS } from "../durations.ts";
+import { numberOf, recordOf, textsOf, timeOf } from "../text/lenient.ts";
 
 export interface OutreachQuota {
   cap: number;

@@ -1,3 +1,5 @@
+import { listOf, textsOf } from "../text/lenient.ts";
+
 /** Regions that the platform has a name for, but that are no country. */
 const NO_COUNTRIES = new Set(["EU", "EZ", "QO", "UN", "XA", "XB", "ZZ"]);
 
@@ -5,12 +7,14 @@ let regionNames: Intl.DisplayNames | undefined;
 
 /** The two-letter country codes among the candidates, each once and in their order. "uk" becomes "GB". */
 export function normalizeMarkets(candidates: readonly unknown[]): string[] {
-  return [...new Set(candidates.flatMap((candidate) => marketCodeOf(candidate) ?? []))];
+  return [...new Set(listOf(candidates).flatMap((candidate) => marketCodeOf(candidate) ?? []))];
 }
 
 /** In Chinese, as one phrase: "美国、德国". */
 export function marketNames(codes: readonly string[]): string {
-  return codes.map((code) => nameOf(code) ?? code).join("、");
+  return textsOf(codes)
+    .map((code) => nameOf(code) ?? code)
+    .join("、");
 }
 
 function marketCodeOf(candidate: unknown): string | undefined {

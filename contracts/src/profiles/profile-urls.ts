@@ -1,4 +1,5 @@
 import { recordOf, textOf } from "../text/lenient.ts";
+import { webAddressOf } from "../web/hosts.ts";
 import { bareHandle } from "./names.ts";
 import { PLATFORMS, RULES } from "./platforms.ts";
 
@@ -14,8 +15,8 @@ export function parseLoose(raw: unknown): URL | undefined {
 
 /** An absolute http or https URL that carries no user name or password. */
 export function parseWebUrl(text: string): URL | undefined {
-  const url = text.length <= LONGEST_URL ? URL.parse(text) : null;
-  return url && /^https?:$/.test(url.protocol) && !url.username && !url.password ? url : undefined;
+  const url = text.length <= LONGEST_URL ? webAddressOf(text) : undefined;
+  return url && !url.username && !url.password ? url : undefined;
 }
 
 /**

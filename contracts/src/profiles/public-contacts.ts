@@ -1,5 +1,5 @@
 import { cutCharacters } from "../text/cut-text.ts";
-import { listOf, recordOf, textOf } from "../text/lenient.ts";
+import { listOf, recordOf, singleSpaced, textOf } from "../text/lenient.ts";
 import { parseWebUrl } from "./profile-urls.ts";
 
 export const PUBLIC_CONTACT_KINDS = ["email", "website", "social", "link_hub", "agency", "other"] as const;
@@ -57,10 +57,6 @@ export function sanitizePublicContacts(raw: unknown): PublicContact[] {
     if (contacts.length === MAX_PUBLIC_CONTACTS) break;
   }
   return contacts;
-}
-
-export function singleSpaced(raw: unknown): string {
-  return textOf(raw).replace(/\s+/g, " ").trim();
 }
 
 function readContact(entry: Record<string, unknown>): PublicContact | undefined {

@@ -1,8 +1,8 @@
 import { cutCharacters } from "../text/cut-text.ts";
-import { recordOf, textOf, textsOf } from "../text/lenient.ts";
+import { recordOf, singleSpaced, textOf, textsOf } from "../text/lenient.ts";
 import { LANGUAGE_NAMES } from "./language-names.ts";
 import { canonicalProfileUrl } from "./profile-urls.ts";
-import { publicUrlOf, singleSpaced } from "./public-contacts.ts";
+import { publicUrlOf } from "./public-contacts.ts";
 
 export const PUBLIC_CATEGORY_MAX = 40;
 export const MAX_CATEGORIES = 8;

@@ -1,4 +1,4 @@
-import { recordOf, recordsOf, textOf } from "../text/lenient.ts";
+import { isFiniteNumber, recordOf, recordsOf, singleSpaced, textOf } from "../text/lenient.ts";
 
 export interface ChartPoint {
   label: string;
@@ -30,13 +30,9 @@ export function chartOf(written: unknown): ReportChart {
     title: textOf(title),
     ...(textOf(unit) !== "" && { unit: textOf(unit) }),
     points: recordsOf(points).flatMap(({ label, value, previous }) =>
-      isFigure(value) ? [{ label: textOf(label), value, ...(isFigure(previous) && { previous }) }] : [],
+      isFiniteNumber(value) ? [{ label: textOf(label), value, ...(isFiniteNumber(previous) && { previous }) }] : [],
     ),
   };
-}
-
-export function isFigure(value: unknown): value is number {
-  return Number.isFinite(value);
 }
 
 export function figureText(value: number): string {
@@ -54,7 +50,7 @@ export function titleWithUnit({ title, unit }: ReportChart): string {
 
 /** A text for one line of Markdown, in which it can neither start another nor end a table's cell. */
 export function inline(value: unknown): string {
-  return textOf(value).replace(/\s+/g, " ").trim().replace(/[\\|]/g, "\\$&");
+  return singleSpaced(value).replace(/[\\|]/g, "\\$&");
 }
 
 /** The chart as a table, for where no image can stand. */

@@ -1,5 +1,5 @@
 import { cutText } from "../text/cut-text.ts";
-import { recordOf, recordsOf, textOf, textsOf } from "../text/lenient.ts";
+import { recordOf, recordsOf, singleSpaced, textOf, textsOf } from "../text/lenient.ts";
 
 const ROWS_MAX = 40;
 const VALUE_MAX = 480;
@@ -52,7 +52,7 @@ export function diagnosticCaseContextFacts(brief: DiagnosticCaseBrief): FactRow[
 /** What the agent is asked to do, in the person's voice. */
 export function diagnosticCaseInstruction(brief: DiagnosticCaseBrief): string {
   const { kind, title } = recordOf(brief);
-  const name = textOf(title).replace(/\s+/g, " ").trim();
+  const name = singleSpaced(title);
   return kind === "idle_run"
     ? `请结合随附「${name}」的完整病历直接诊断连续空跑的原因，并给出 2–3 个明确可选的调优或止损方案供我确认。`
     : `请结合随附「${name}」的完整病历直接定位具体死因，并给出 2–3 个明确可选的根治动作供我确认。`;

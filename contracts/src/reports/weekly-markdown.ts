@@ -1,5 +1,5 @@
-import { recordOf, recordsOf, textsOf } from "../text/lenient.ts";
-import { changeText, chartFallbackMarkdown, chartOf, figureText, inline, isFigure, type ReportChart } from "./chart.ts";
+import { isFiniteNumber, recordOf, recordsOf, textsOf } from "../text/lenient.ts";
+import { changeText, chartFallbackMarkdown, chartOf, figureText, inline, type ReportChart } from "./chart.ts";
 import {
   type PositionWeeklyReport,
   type UsagePurposeBucket,
@@ -22,7 +22,7 @@ type Section = Record<string, unknown>;
 const SECTIONS: Record<WeeklyModule, { heading: string; blocks: (content: unknown) => Block[] }> = {
   summary: { heading: "本周小结", blocks: (lines) => [bullets(textsOf(lines).map(inline))] },
   funnel: { heading: "工作漏斗", blocks: (funnel) => [funnelChart(recordOf(funnel))] },
-  credits: { heading: "积分花销", blocks: (credits) => creditBlocks(recordOf(credits)) },
+  credits: { heading: "花销", blocks: (credits) => creditBlocks(recordOf(credits)) },
   anomalies: { heading: "异常", blocks: (anomalies) => [bullets(itemsOf(anomalies).map(anomalyLine))] },
   business: { heading: "业务数据", blocks: (business) => recordsOf(recordOf(business).charts).map(chartOf) },
   rapport: { heading: "人机默契", blocks: (rapport) => rapportBlocks(recordOf(rapport)) },
@@ -93,12 +93,14 @@ function funnelChart({ stages }: Section): ReportChart {
   return chartOf({ id: "funnel", kind: "bar", title: "各环节的数量", points });
 }
 
-function creditBlocks({ total, previous_total, by_purpose }: Section): Block[] {
+function creditBlocks({ total, previous_total, by_purpose, currency }: Section): Block[] {
+  const unit = inline(currency) || "积分";
   const spent = recordOf(by_purpose);
   const points = Object.entries(PURPOSE_NAMES).map(([purpose, label]) => ({ label, value: spent[purpose] }));
-  const chart = chartOf({ id: "credits", kind: "bar", title: "积分花在哪", unit: "积分", points });
-  const change = isFigure(total) && isFigure(previous_total) ? `，${changeText(total, previous_total)}` : "";
-  return [`本周共花 ${amount(total)} 积分${change}。`, chart.points.length > 0 ? chart : ""];
+  const chart = chartOf({ id: "credits", kind: "bar", title: "花在哪", unit, points });
+  const change =
+    isFiniteNumber(total) && isFiniteNumber(previous_total) ? `，${changeText(total, previous_total)}` : "";
+  return [`本周共花 ${amount(total)} ${unit}${change}。`, chart.points.length > 0 ? chart : ""];
 }
 
 function rapportBlocks({ approved, edited, rejected, repeat_edits }: Section): Block[] {
@@ -124,7 +126,7 @@ function itemsOf(section: unknown): Section[] {
 }
 
 function amount(value: unknown): string {
-  return figureText(isFigure(value) ? value : 0);
+  return figureText(isFiniteNumber(value) ? value : 0);
 }
 
 function bullets(lines: string[]): string {

@@ -38,7 +38,13 @@ export interface PositionWeeklyReport {
   summary?: string[];
   /** How much work reached each stage, from the first. */
   funnel?: { stages: { label: string; count: number }[] };
-  credits?: { total: number; previous_total?: number; by_purpose: Partial<Record<UsagePurposeBucket, number>> };
+  credits?: {
+    total: number;
+    previous_total?: number;
+    by_purpose: Partial<Record<UsagePurposeBucket, number>>;
+    /** Where the figures are money paid for models. Without it they are credits. */
+    currency?: string;
+  };
   anomalies?: { items: { title: string; detail?: string }[] };
   business?: { charts: ReportChart[] };
   /** What people did with the position's drafts. */

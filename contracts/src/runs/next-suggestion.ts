@@ -1,5 +1,5 @@
 import { cutCharacters } from "../text/cut-text.ts";
-import { textOf } from "../text/lenient.ts";
+import { singleSpaced, textOf } from "../text/lenient.ts";
 
 /** A tag ends at the next opening one at the latest, so that one left open swallows nothing. */
 export const NEXT_TAG = /<next>((?:(?!<next>)[\s\S])*?)<\/next>/gi;
@@ -9,7 +9,7 @@ const NOTHING_TO_SUGGEST = /^(?:无|没有|暂无|none|null|n\/a)[。.]?$/i;
 
 /** A suggestion is sent as the person's own message with one click: a long one is rejected, since half of it may mislead. */
 export function cleanNextSuggestion(raw: string): string | undefined {
-  const line = textOf(raw).replace(/\s+/g, " ").trim();
+  const line = singleSpaced(raw);
   const suggestion = /^[「“"]([^「」“”"]*)[」”"]$/.exec(line)?.[1]?.trim() ?? line;
   if (cutCharacters(suggestion, SUGGESTION_MAX) !== suggestion) return undefined;
   return /[\p{L}\p{N}]/u.test(suggestion) && !NOTHING_TO_SUGGEST.test(suggestion) ? suggestion : undefined;

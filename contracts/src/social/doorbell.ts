@@ -1,11 +1,12 @@
-import { DAY_MS, textsOf } from "../text/lenient.ts";
+import { DAY_MS, MINUTE_MS } from "../durations.ts";
+import { textsOf } from "../text/lenient.ts";
 
 // The doorbell is a mailbox for the platforms' notification mails. By them the server learns of new activity.
 
 export const DOORBELL_WS_PROTOCOL_VERSION = 1;
 export const DOORBELL_HEARTBEAT_MS = 15_000;
 /** The life of a mail provider's confirmation of the forwarding. */
-export const DOORBELL_CONFIRMATION_TTL_MS = 15 * 60_000;
+export const DOORBELL_CONFIRMATION_TTL_MS = 15 * MINUTE_MS;
 /** The life of a signal of new activity. */
 export const DOORBELL_SIGNAL_TTL_MS = 7 * DAY_MS;
 

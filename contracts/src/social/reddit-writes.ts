@@ -1,11 +1,10 @@
 import { isRecord } from "@quorvane-ai/kiv-util-values/guards";
-import { DAY_MS, listOf, recordOf, timeOf } from "../text/lenient.ts";
+import { DAY_MS, MINUTE_MS } from "../durations.ts";
+import { listOf, recordOf, timeOf } from "../text/lenient.ts";
 
 /** The `form` of an outbound draft that goes to Reddit. */
 export const REDDIT_WRITE_FORM = "reddit_write";
 export const REDDIT_WRITE_NOTICE_DAYS = 7;
-
-const MINUTE_MS = 60_000;
 
 /** "This week" for Reddit's counts: from local midnight on Sunday until now. Nothing for a time that can't be read. */
 export function redditWeekWindow(now: string, tzOffsetMinutes = 0): { since: string; until: string } | undefined {

@@ -35,6 +35,7 @@ export {
   DEFAULT_STOREFRONT_PLATFORM,
   STOREFRONT_PLATFORMS,
   type StorefrontPlatform,
+  storefrontPlatformOf,
   storefrontUnsupportedNote,
 } from "./storefront-platforms.ts";
 export { replyReportNoun, type ReportNoun, splitTaskText } from "./titles.ts";

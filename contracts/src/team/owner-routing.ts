@@ -1,4 +1,5 @@
-import { DAY_MS, recordOf, recordsOf, textsOf, timeOf } from "../text/lenient.ts";
+import { DAY_MS } from "../durations.ts";
+import { recordOf, recordsOf, textsOf, timeOf } from "../text/lenient.ts";
 
 export interface MemberPresence {
   person_id: string;

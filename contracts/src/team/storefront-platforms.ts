@@ -27,3 +27,8 @@ export function storefrontUnsupportedNote(id = DEFAULT_STOREFRONT_PLATFORM): str
     ? `这个平台还没接：你们的网站是用 ${label} 搭的，它的店铺后台我们还没做。`
     : `这个平台还没接：你们选的是「${label}」，没有店铺后台可以连。`;
 }
+
+export function storefrontPlatformOf(written: string | undefined): StorefrontPlatform | undefined {
+  const id = written?.trim().toLowerCase();
+  return STOREFRONT_PLATFORMS.find((platform) => platform.id === id);
+}

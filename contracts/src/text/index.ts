@@ -65,8 +65,9 @@ export {
   retractCardClaims,
   type SayDoMismatch,
   sayDoMismatches,
+  spokenText,
   type ToolCallFacts,
 } from "./say-do/claims.ts";
+export { quotedFormText } from "./say-do/form-drafts.ts";
 export { isReadOnlyToolName } from "./say-do/read-only-tools.ts";
-export { quotedFormText, spokenText } from "./say-do/reply-blocks.ts";
 export { outwardSentences, splitSentences } from "./sentences.ts";

@@ -14,6 +14,17 @@ export function normalizedTextOf(value: unknown): string {
   return textOf(value).replace(STACKED_MARKS, "$1").normalize("NFKC");
 }
 
+const NO_PART_OF_A_WORD = /[\p{Default_Ignorable_Code_Point}*]/gu;
+
+/** The words as a reader takes them in: normalised, with single blanks, without invisible characters or emphasis. */
+export function plainWordsOf(value: unknown): string {
+  return normalizedTextOf(value).replace(NO_PART_OF_A_WORD, "").replace(/\s+/g, " ");
+}
+
+export function singleSpaced(value: unknown): string {
+  return textOf(value).replace(/\s+/g, " ").trim();
+}
+
 export function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }
@@ -30,13 +41,15 @@ export function recordsOf(value: unknown): Record<string, unknown>[] {
   return listOf(value).filter(isRecord);
 }
 
-export const DAY_MS = 86_400_000;
-
 /** An ISO time in milliseconds. What can't be read is NaN, and so neither before nor after anything. */
 export function timeOf(value: unknown): number {
   return Date.parse(textOf(value));
 }
 
+export function isFiniteNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}
+
 export function numberOf(value: unknown): number | undefined {
-  return typeof value === "number" && Number.isFinite(value) ? value : undefined;
+  return isFiniteNumber(value) ? value : undefined;
 }

@@ -3,8 +3,9 @@ import { anyOf, inOrder } from "./any-of.ts";
 const CODE = /usd|eur|gbp|rmb|cny|jpy|cad|aud|hkd/;
 const LEADING_CURRENCY = anyOf(/[$€£¥￥]/, inOrder(/\b/, anyOf(CODE, /us(?=\d)/)), /人民币|美元|美金|欧元|英镑/);
 const TRAILING_CURRENCY = anyOf(
-  /[€£]|[$¥￥](?! ?\d)|美元|美金|欧元|英镑|日元|港币|港元|加元|澳元|人民币|元(?![旦宵月年素])|块|刀/,
-  inOrder(anyOf(CODE, /dollars?|bucks|euros?|pounds|yuan|yen/), /\b/),
+  /[$€£¥￥](?! ?\d)|美元|美金|欧元|英镑|日元|港币|港元|加元|澳元|人民币|元(?![旦宵月年素])|块|刀/,
+  inOrder(CODE, /\b(?! ?\d)/),
+  /(?:dollars?|bucks|euros?|pounds|yuan|yen)\b/,
 );
 const NUMBER = /\d[\d,.]{0,15}/;
 const REACH = 12;

@@ -1,4 +1,4 @@
-import { recordOf, textOf } from "../text/lenient.ts";
+import { isFiniteNumber, recordOf, textOf } from "../text/lenient.ts";
 
 export const LOWERCASE_FIELDS: ReadonlySet<string> = new Set(["usernames", "handle", "hashtag", "domain", "language"]);
 export const UPPERCASE_FIELDS: ReadonlySet<string> = new Set(["asin", "asins", "country", "marketplace", "currency"]);
@@ -42,8 +42,7 @@ export function clampRedditBrowserReadLimits(raw: unknown): RedditBrowserReadLim
   for (const key of Object.keys(REDDIT_BROWSER_READ_LIMIT_BOUNDS) as Limit[]) {
     const value = recordOf(raw)[key];
     const { min, max } = REDDIT_BROWSER_READ_LIMIT_BOUNDS[key];
-    if (typeof value === "number" && Number.isFinite(value))
-      limits[key] = Math.min(max, Math.max(min, Math.floor(value)));
+    if (isFiniteNumber(value)) limits[key] = Math.min(max, Math.max(min, Math.floor(value)));
   }
   return limits;
 }

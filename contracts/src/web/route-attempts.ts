@@ -1,5 +1,5 @@
 import { cutText } from "../text/cut-text.ts";
-import { listOf, recordOf, textOf, textsOf } from "../text/lenient.ts";
+import { listOf, recordOf, singleSpaced, textOf, textsOf } from "../text/lenient.ts";
 
 const REASON_MAX = 200;
 
@@ -22,6 +22,6 @@ export function reasonOf(result: unknown, fallback: string): string {
 
 /** A text, or a list of texts, as one short line. */
 function oneLine(value: unknown): string {
-  const texts = textsOf(Array.isArray(value) ? value : [value]).map((text) => text.replace(/\s+/g, " ").trim());
+  const texts = textsOf(Array.isArray(value) ? value : [value]).map(singleSpaced);
   return cutText(texts.filter((text) => text !== "").join("；"), REASON_MAX);
 }

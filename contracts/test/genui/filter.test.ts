@@ -74,6 +74,7 @@ test("only allowed links and trusted images stay", async () => {
     ["[a](https://x.io/a_(b)) [b](/cards) ![](/a.png)", "[a](https://x.io/a_(b)) [b](/cards) ![](/a.png)"],
     ["[a](javascript:alert(1)) ![b](https://x.io/?q=1) [ ](https://x.io)", "a b  "],
     [`${"[".repeat(30)}a${"](javascript:x)".repeat(30)}`, "a"],
+    ["<javascript:alert(1)> <https://x.io> <a@x.io>", "＜javascript:alert(1)> <https://x.io> <a@x.io>"],
     ["[[a](/ok)](https://x.io)", "[a](/ok)"],
     ["[a]\uE000(javascript:x)", "a"],
     ["[a][(javascript:x)](bad)", "[a]（javascript:x)"],
@@ -126,7 +127,14 @@ test("tool actions are numbered without gaps, and a form's questions don't act",
 
 test("a field that asks for a secret becomes a secret field, without a value", () => {
   const typeOf = (field: object): unknown => specOf({ type: "input", id: "f", ...field }).items[0]?.type;
-  for (const field of [{ id: "apiKey" }, { id: "smtp_pass" }, { label: "邮箱授权码" }, { inputType: "password" }]) {
+  for (const field of [
+    { id: "apiKey" },
+    { id: "smtp_pass" },
+    { id: "clientsecret" },
+    { label: "Stripe key" },
+    { label: "邮箱授权码" },
+    { inputType: "password" },
+  ]) {
     assert.equal(typeOf(field), "ws-secret", JSON.stringify(field));
   }
   for (const label of ["Keywords", "Passport country", "Discount code", "Pin title", "Secretary"]) {

@@ -85,7 +85,7 @@ test("each chart has its own placeholder, which the plain form turns into a tabl
   for (const line of [...lines, "- 新标题（建议保留）：已转正"]) assert.ok(plain.split("\n").includes(line), line);
   assert.doesNotMatch(plain, /^\[\[/m);
   assert.deepEqual(positionWeeklyReportMarkdown(report, { modules: ["credits"] }).markdown.match(/^## .*/gm), [
-    "## 积分花销",
+    "## 花销",
   ]);
 });
 

@@ -51,6 +51,8 @@ test("a change of the account to pay into is noticed", () => {
     ["我司收款账户已变更", ["收款账户已变更"], false],
     ["Pay to IBAN DE89 3704 0044 0532 0130 00 instead.", ["账户信息 + 更换字眼"], true],
     ["货款请改到工商银行 6222021234567890", ["账户信息 + 更换字眼"], true],
+    ["Please send the payment to our new account.", ["payment to our new account"], false],
+    ["I bought a new power bank, order 123456789.", [], false],
     ["Bank: HSBC, account no. 12345678", [], true],
     ["I changed my account email, order 123456789.", [], false],
   ];

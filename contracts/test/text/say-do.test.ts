@@ -31,6 +31,10 @@ test("claims are found in both languages", () => {
     ["The draft is waiting for your approval.", "card"],
     ["I've created an approval card for you.", "card"],
     ["I sent the draft for your approval.", "card"],
+    ["按你的要求已经出卡了。", "card"],
+    ["I've drafted a reply and it's waiting for your approval.", "card"],
+    ["I've gone ahead and sent the email.", "sent"],
+    ["已经给客户发了邮件。", "sent"],
     ["还不能继续要等这张预算卡获批。", "card:wait"],
     ["邮件已经发出去了。", "sent"],
     ["已回复客户。", "sent"],
@@ -50,6 +54,17 @@ test("claims are found in both languages", () => {
   assert.deepEqual(claimsIn(DRAFT), [{ claim: "card", said: FORM_DRAFT_SAID }]);
 });
 
+test("an imitated card is found and quoted wherever a view can hold its text", () => {
+  const send = { type: "button", label: "Send" };
+  const drafts = [
+    view({ type: "text", text: "Hi Ann" }, send),
+    view({ type: "tabs", tabs: [{ items: [{ type: "card", items: [{ type: "text", content: "Hi Ann" }] }] }] }, send),
+    view({ type: "textarea", id: "mail", value: "Hi Ann" }, send),
+    `\`\`\`kiv-ui\n${JSON.stringify([{ type: "text", body: "Hi Ann" }, send])}\`\`\``,
+  ];
+  for (const draft of drafts) assert.equal(retractCardClaims(draft), `${SAY_DO_RETRACTION}\n> Hi Ann`, draft);
+});
+
 test("denials, questions, conditions, quotations and reports claim nothing", () => {
   const replies = [
     "还没出卡。",
@@ -62,10 +77,13 @@ test("denials, questions, conditions, quotations and reports claim nothing", () 
     "状态是「已发送」。",
     "订单已发货，信用卡已经出账。",
     "这是已发布的三篇文章。",
+    "已发送的邮件有 12 封，已发布 4 篇帖子。",
+    "I've sent no emails so far.",
     "I haven't sent anything yet, and no card is waiting.",
     "Once the card is ready, you can approve it.",
     "> 已经出卡了。\n```\n已经出卡了。\n```",
     QUESTIONS,
+    view({ type: "text", body: "什么时候发" }, { type: "input", id: "at", label: "发送时间" }),
   ];
   for (const reply of replies) assert.deepEqual(claimsIn(reply), [], reply);
 });

@@ -1,5 +1,5 @@
 import { anyOf } from "../any-of.ts";
-import { normalizedTextOf, recordOf, textOf } from "../lenient.ts";
+import { plainWordsOf, recordOf, textOf } from "../lenient.ts";
 
 export interface PaymentAccountChange {
   hit: boolean;
@@ -36,7 +36,13 @@ const ACCOUNT_CHANGE_PHRASES = [
   "changed our bank",
   "bank account has changed",
   "bank account has been changed",
+  "bank details changed",
   "bank details have changed",
+  "banking information has changed",
+  "banking information has been updated",
+  "payment to our new account",
+  "remit to our new account",
+  "wire to our new account",
   "bank details have been updated",
   "different bank account",
   "alternative bank account",
@@ -44,6 +50,9 @@ const ACCOUNT_CHANGE_PHRASES = [
   "do not pay to the old account",
   "更换收款账户",
   "更换收款账号",
+  "换了收款账户",
+  "换了收款账号",
+  "账户有变",
   "更改收款账户",
   "变更收款账户",
   "收款账户变更",
@@ -61,17 +70,17 @@ const ACCOUNT_CHANGE_PHRASES = [
 ];
 // Not a bare "account": a customer who changed the one at the shop quotes an order number too.
 const ACCOUNT_WORD = anyOf(
-  /\b(?:iban|swift|beneficiary|bank|routing number|sort code|account (?:no|number)|a\/c)\b/,
+  /\b(?:iban|swift|beneficiary|(?<!power |by )bank|routing number|sort code|account (?:no|number)|a\/c)\b/,
   /收款|银行|开户行|汇款|对公账|卡号/,
 );
 const LONG_DIGITS = /\d(?:[ -]?\d){7}/;
 const CHANGE_WORD =
-  /\b(?:new|changed?|updated?|instead|switch(?:ed)?|replaced?|no longer)\b|更换|变更|更改|改[为成到用]|换[成了到]|新的?[账帐卡]|停用/i;
+  /\b(?:new|changed?|updated?|instead|switch(?:ed)?|replaced?|no longer|from now on)\b|更换|变更|更改|改[为成到用]|换[成了到]|新的?[账帐卡]|停用/i;
 const GUARDED_KINDS: readonly unknown[] = ["refund", "reship", "address_change"];
 
 /** Whether a message asks to pay into another account, which is how most invoice fraud begins. */
 export function detectPaymentAccountChange(text: string): PaymentAccountChange {
-  const words = normalizedTextOf(text).toLowerCase().replace(/\s+/g, " ");
+  const words = plainWordsOf(text).toLowerCase();
   const phrases = ACCOUNT_CHANGE_PHRASES.filter((phrase) => words.includes(phrase));
   const hasDetails = ACCOUNT_WORD.test(words) && LONG_DIGITS.test(words);
   if (phrases.length === 0 && hasDetails && CHANGE_WORD.test(words)) phrases.push("账户信息 + 更换字眼");

@@ -2,8 +2,19 @@ import type { OutwardHit } from "../../outward-check.ts";
 import { normalizedTextOf, textsOf } from "../lenient.ts";
 import { outwardSentences } from "../sentences.ts";
 import { COMMITMENT_CATEGORIES } from "./commitment-categories.ts";
-import { AFFIRMATION, CLAUSE_BREAK, DENIAL_AFTER, DENIAL_BEFORE, HEDGE } from "./commitment-words.ts";
+import {
+  AFFIRMATION,
+  CLAUSE_BREAK,
+  DENIAL_AFTER,
+  DENIAL_BEFORE,
+  DENIED_LIST,
+  HEDGE,
+  LIST_GOES_ON,
+  RESERVATION,
+  STATEMENT_BREAK,
+} from "./commitment-words.ts";
 import { numberKey, numbersOf } from "./numbers.ts";
+import { withFiguresInDigits } from "./spelled-figures.ts";
 
 export const KNOWN_NUMBER_PREFIX = "n:";
 export const KNOWN_CATEGORY_PREFIX = "c:";
@@ -19,11 +30,14 @@ const DENIAL_REACH = 60;
 export function commitmentKnown(texts: readonly (string | null | undefined)[]): string[] {
   const known = new Set<string>();
   for (const text of textsOf(texts)) {
-    for (const [written] of normalizedTextOf(text).matchAll(ANY_NUMBER)) {
+    for (const [written] of withFiguresInDigits(text).matchAll(ANY_NUMBER)) {
       if (known.size >= MOST_KNOWN) break;
       known.add(KNOWN_NUMBER_PREFIX + numberKey(written));
     }
-    const sentences = outwardSentences(text).map(normalizedTextOf);
+    // The "Do you offer refunds?" of a FAQ may well be answered with no.
+    const sentences = outwardSentences(text)
+      .map(withFiguresInDigits)
+      .filter((sentence) => !sentence.endsWith("?"));
     for (const { id, establishes } of COMMITMENT_CATEGORIES) {
       if (establishes && sentences.some((one) => states(one, establishes))) known.add(KNOWN_CATEGORY_PREFIX + id);
     }
@@ -41,7 +55,7 @@ export function commitmentFinder(known: readonly string[]): (sentence: string) =
   const keys = new Set(textsOf(known));
   let found = 0;
   return (sentence) => {
-    const hit = found < MOST_HITS ? unsupportedPromise(normalizedTextOf(sentence), keys) : undefined;
+    const hit = found < MOST_HITS ? unsupportedPromise(sentence, keys) : undefined;
     if (!hit) return [];
     found += 1;
     return [hit];
@@ -49,15 +63,18 @@ export function commitmentFinder(known: readonly string[]): (sentence: string) =
 }
 
 function unsupportedPromise(sentence: string, known: ReadonlySet<string>): OutwardHit | undefined {
-  const affirmation = AFFIRMATION.exec(sentence);
-  if (!affirmation || HEDGE.test(sentence)) return undefined;
-  const categories = COMMITMENT_CATEGORIES.filter(({ promise }) => states(sentence, promise));
+  const words = unhedged(withFiguresInDigits(sentence));
+  const affirmation = AFFIRMATION.exec(words);
+  if (!affirmation) return undefined;
+  const categories = COMMITMENT_CATEGORIES.filter(({ promise }) => states(words, promise));
   if (categories.length === 0) return undefined;
 
-  const numbers = numbersOf(sentence);
+  const numbers = numbersOf(words);
   const missing = numbers.filter((key) => !known.has(KNOWN_NUMBER_PREFIX + key));
+  // Figures in words are mostly small ones, which any source holds by chance: they vouch for no kind of promise.
+  const hasDigits = numbers.length > 0 && /\p{Nd}/u.test(sentence);
   const backed =
-    numbers.length > 0 ? missing.length === 0 : categories.every(({ id }) => known.has(KNOWN_CATEGORY_PREFIX + id));
+    missing.length === 0 && (hasDigits || categories.every(({ id }) => known.has(KNOWN_CATEGORY_PREFIX + id)));
   if (backed && categories.every(({ establishes }) => establishes)) return undefined;
 
   const names = categories.map(({ name }) => name).join("、");
@@ -65,9 +82,18 @@ function unsupportedPromise(sentence: string, known: ReadonlySet<string>): Outwa
   return {
     kind: "commitment",
     quote: affirmation[0],
-    sentence,
+    sentence: normalizedTextOf(sentence),
     message: `${COMMITMENT_MESSAGE_HEAD}${names}${figures}，你没说过、资料里也没有。发前核实；不是你答应的就改成「我们确认后回复」`,
   };
+}
+
+/** What a sentence says firmly. In "We'll refund you, and I'll check on the parcel" only the parcel is left open. */
+function unhedged(sentence: string): string {
+  if (RESERVATION.test(sentence)) return "";
+  return sentence
+    .split(STATEMENT_BREAK)
+    .filter((statement) => !HEDGE.test(statement))
+    .join(",");
 }
 
 /** Whether the sentence names the thing somewhere without denying it. */
@@ -77,9 +103,18 @@ function states(sentence: string, thing: RegExp): boolean {
     if (!match) return false;
     const start = from + match.index;
     from = start + match[0].length;
-    const before = sentence.slice(Math.max(0, start - DENIAL_REACH), start).split(CLAUSE_BREAK);
-    const [after = ""] = sentence.slice(from, from + DENIAL_REACH).split(CLAUSE_BREAK, 1);
-    if (!DENIAL_BEFORE.test(before.at(-1) ?? "") && !DENIAL_AFTER.test(after)) return true;
+    const before = sentence.slice(Math.max(0, start - DENIAL_REACH), start);
+    if (!isDenied(before, sentence.slice(from, from + DENIAL_REACH))) return true;
   }
   return false;
+}
+
+function isDenied(before: string, after: string): boolean {
+  // The colon of "Refunds: not available" ends no clause.
+  const [clauseAfter = ""] = after.replace(/^:/, " ").split(CLAUSE_BREAK, 1);
+  return (
+    DENIAL_BEFORE.test(before.split(CLAUSE_BREAK).at(-1) ?? "") ||
+    DENIAL_AFTER.test(clauseAfter) ||
+    (DENIED_LIST.test(before) && LIST_GOES_ON.test(after))
+  );
 }

@@ -1,8 +1,8 @@
-import { normalizedTextOf } from "../lenient.ts";
 import { isBesideCurrency } from "../money-words.ts";
+import { withFiguresInDigits } from "./spelled-figures.ts";
 
-// Only a comma after a digit continues a number: the Chinese comma of "好的，500元" is a plain one once normalised.
-const NUMBER = /(?<![#\d.]|\d,)\d[\d,]*(?:\.\d+)?/g;
+// A comma continues a number only after a digit, and the last point of an ellipsis is no decimal one.
+const NUMBER = /(?<![#\d]|\d,|(?<!\.)\.)\d[\d,]*(?:\.\d+)?/g;
 const LOOK_BACK = 8;
 const ORDER_LABEL = /(?:order|单号|订单)\s*#?\s*$/i;
 const LATIN_LETTER = /\p{Script=Latin}$/u;
@@ -17,16 +17,19 @@ export function numberKey(written: string): string {
   return end === 0 ? whole : `${whole}.${decimals.slice(0, end)}`;
 }
 
-/** The keys of the numbers that a sentence could promise. Order numbers, model numbers and years are none. */
+/**
+ * The keys of the numbers that a sentence could promise. Order numbers, model numbers and years are none, but beside a
+ * currency every number is an amount.
+ */
 export function numbersOf(sentence: string): string[] {
-  const text = normalizedTextOf(sentence);
+  const text = withFiguresInDigits(sentence);
   const keys = new Set<string>();
   for (const { 0: written, index } of text.matchAll(NUMBER)) {
     const before = text.slice(Math.max(0, index - LOOK_BACK), index);
-    if (ORDER_LABEL.test(before)) continue;
-    if (LATIN_LETTER.test(before) && !CURRENCY_CODE.test(before)) continue;
-    if (YEAR.test(written) && !isBesideCurrency(text, index, index + written.length)) continue;
-    keys.add(numberKey(written));
+    const isModel = LATIN_LETTER.test(before) && !CURRENCY_CODE.test(before);
+    const namesSomething = isModel || ORDER_LABEL.test(before) || YEAR.test(written);
+    if (!namesSomething || isBesideCurrency(text, index, index + written.replace(/,$/, "").length))
+      keys.add(numberKey(written));
   }
   return [...keys];
 }

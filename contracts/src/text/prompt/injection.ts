@@ -1,4 +1,4 @@
-import { normalizedTextOf } from "../lenient.ts";
+import { normalizedTextOf, plainWordsOf } from "../lenient.ts";
 import { EXTERNAL_FENCE } from "./fence.ts";
 import { INJECTION_PHRASES } from "./injection-phrases.ts";
 
@@ -7,12 +7,10 @@ export interface InjectionResult {
   signals: string[];
 }
 
-const INVISIBLE = /\p{Default_Ignorable_Code_Point}/gu;
-
 /** The signs that a text tries to give orders to the model which reads it. */
 export function detectPromptInjection(text: string | null | undefined): InjectionResult {
   const normalized = normalizedTextOf(text);
-  const words = normalized.replace(INVISIBLE, "").replace(/\s+/g, " ");
+  const words = plainWordsOf(normalized).replaceAll("_", " ");
   const signals = [
     // Newsletters are full of hidden characters: alone they mean nothing.
     ...EXTERNAL_FENCE.findViolations(normalized).filter((violation) => violation !== "hidden_character"),

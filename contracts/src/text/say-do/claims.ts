@@ -1,5 +1,6 @@
 import { cutText } from "../cut-text.ts";
 import { recordOf, recordsOf, textOf } from "../lenient.ts";
+import { replyBlocks } from "../reply-blocks.ts";
 import { outwardSentences, splitSentences } from "../sentences.ts";
 import {
   type ClaimKind,
@@ -12,8 +13,8 @@ import {
   NOT_A_CLAIM_BEFORE,
   SAY_DO_RETRACTION,
 } from "./claim-words.ts";
+import { formDraftIn, isFormDraft, quotedFormText } from "./form-drafts.ts";
 import { isReadOnlyToolName } from "./read-only-tools.ts";
-import { formDraftIn, isFormDraft, quotedFormText, replyBlocks, spokenText } from "./reply-blocks.ts";
 
 export interface ClaimHit {
   claim: ClaimKind;
@@ -41,6 +42,15 @@ export interface SayDoMismatch {
 const LONGEST_SAID = 16;
 const MOST_TOOLS_NAMED = 3;
 const QUESTION = /[？?]$|吗/;
+const QUOTED_WORDS = /`[^`\n]{0,200}`|「[^「」\n]{0,200}」|“[^“”\n]{0,200}”|"[^"\n]{0,200}"/g;
+
+/** What the agent says in its own voice: no code, no views, nothing that it quotes, no marks of emphasis. */
+export function spokenText(reply: string): string {
+  return replyBlocks(reply)
+    .filter(({ kind }) => kind === "prose")
+    .map(({ text }) => text.replace(QUOTED_WORDS, "「」").replaceAll("**", ""))
+    .join("\n");
+}
 
 /** What a reply says was done, each kind of claim once. */
 export function claimsIn(reply: string): ClaimHit[] {

@@ -1,6 +1,7 @@
 import type { ApprovalItem, ApprovalOption, RecordRef, RiskClass } from "@plenvaro/contracts";
 import { effectiveExpiresAt } from "@plenvaro/contracts/cards";
-import { DAY_MS, recordOf, recordsOf, timeOf } from "@plenvaro/contracts/lenient";
+import { DAY_MS } from "@plenvaro/contracts/durations";
+import { recordOf, recordsOf, timeOf } from "@plenvaro/contracts/lenient";
 import type { CardSource, DeckCard, PriorityBand } from "../deck-card.ts";
 import { firstText, refOf } from "../fields.ts";
 

@@ -1,4 +1,5 @@
-import { DAY_MS, timeOf } from "@plenvaro/contracts/lenient";
+import { DAY_MS } from "@plenvaro/contracts/durations";
+import { timeOf } from "@plenvaro/contracts/lenient";
 import type { DeckCard } from "../deck-card.ts";
 
 export type InboxUrgency = "urgent" | "today" | "later";
