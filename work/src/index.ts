@@ -54,7 +54,7 @@ export { battleReport, buildReview, type CardOutcome, type ReviewFacts, reviewTi
 export { type KeywordScore, keywordScore, type RecallDocument, textMatches } from "./recall/scoring.ts";
 export { queryTerms, recallTokens } from "./recall/terms.ts";
 export { type CardRef, cardRefOf, type Preview, previewOf } from "./records/excerpts.ts";
-export { assertNotHandingOff, type Handoff } from "./records/handoff.ts";
+export { assertNotHandingOff, type Handoff, pendingReceiverOf } from "./records/handoff.ts";
 export type { Attachment, MatterEvent, MatterEventKind } from "./records/matter-event.ts";
 export type { Matter, MatterContext, MatterStatus, TitleSource } from "./records/matter.ts";
 export type {

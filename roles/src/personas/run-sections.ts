@@ -1,4 +1,5 @@
 import type { PromptSection } from "@plenvaro/contracts/runs";
+import { sanitizeLabel } from "@plenvaro/contracts/text";
 import type { LocalizedText, Persona } from "../documents/role-definition.ts";
 import { personaTextIn, type PersonaLanguage } from "./persona-text.ts";
 
@@ -32,6 +33,8 @@ export interface PersonaSectionsInput {
 /** From the widest to the narrowest, so that runs of one brand share the start of their prompts. */
 const ORDER = { brand: 5, position: 10, role: 20 };
 
+const LONGEST_FACT = 1000;
+
 const BRAND_LABELS: Record<keyof BrandContext, LocalizedText> = {
   name: { zh: "品牌：", en: "Brand: " },
   company: { zh: "公司：", en: "Company: " },
@@ -57,10 +60,12 @@ export function personaSections({ lang = "zh", brand = {}, position, role }: Per
   ].filter(({ text }) => text !== "");
 }
 
+/** One line for each fact, so that none can pass for a heading or a rule of the prompt. */
 function brandText(brand: BrandContext, lang: PersonaLanguage): string {
   const lines = Object.entries(BRAND_LABELS).flatMap(([field, label]) => {
-    const value = [brand[field as keyof BrandContext] ?? []].flat().join(lang === "zh" ? "、" : ", ");
-    return value.trim() === "" ? [] : label[lang] + value.trim();
+    const written = [brand[field as keyof BrandContext] ?? []].flat().join(lang === "zh" ? "、" : ", ");
+    const value = sanitizeLabel(written, LONGEST_FACT);
+    return value === "" ? [] : label[lang] + value;
   });
   return lines.join("\n");
 }

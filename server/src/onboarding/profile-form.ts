@@ -1,18 +1,15 @@
 import { ApiError, type ProfileInput } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
 import { normalizeMarkets } from "@plenvaro/contracts/profiles";
+import { storefrontPlatformOf } from "@plenvaro/contracts/team";
 import type { LocalizedText } from "@plenvaro/roles";
 import type { Brand } from "../assembly/brand.ts";
 import { organizations } from "../organizations/feature.ts";
+import { isWebAddress } from "./profile/facts.ts";
 import type { BrandProfile } from "./profile/profiles.ts";
 import type { CompanyRecord, Profile } from "./profile/records.ts";
 import { brandSellsLabel, DIGITAL_KINDS, VERTICALS } from "./profile/sells.ts";
-import {
-  normalizeShopifyDomain,
-  storefrontPlatformChoices,
-  storefrontPlatformOf,
-  type PlatformChoice,
-} from "./profile/storefront.ts";
+import { normalizeShopifyDomain, storefrontPlatformChoices, type PlatformChoice } from "./profile/storefront.ts";
 
 type Choice = { key: string; label: LocalizedText };
 
@@ -85,7 +82,10 @@ export function profileForm(brand: Brand, profile: BrandProfile): ProfileFormOpe
 
 /** The writers would pass over these in silence, and a person has to be told. */
 function problemWith(input: ProfileInput): string | undefined {
-  const { vertical, digital_kind, storefront_platform, shopify_domain, markets = [] } = input;
+  const { vertical, digital_kind, storefront_platform, shopify_domain, website, domain, markets = [] } = input;
+  // Either of the two ends up in mail to customers.
+  if (website && !isWebAddress(website)) return "官网地址看着不对";
+  if (domain && !isWebAddress(domain)) return "公司域名看着不对";
   if (vertical && !VERTICALS.has(vertical)) return `没有这种生意：${vertical}`;
   if (digital_kind && !DIGITAL_KINDS.has(digital_kind)) return `没有这种虚拟产品：${digital_kind}`;
   if (storefront_platform && !storefrontPlatformOf(storefront_platform))

@@ -73,6 +73,8 @@ test("a form with one refused field saves none, and only an owner saves", async 
     [owner, { shopify_domain: "-a.myshopify.com" }, "invalid_input"],
     [owner, { shopify_domain: "a.myshopify.com.evil.example" }, "invalid_input"],
     [owner, { storefront_platform: "nope" }, "invalid_input"],
+    [owner, { website: "javascript:alert(1)" }, "invalid_input"],
+    [owner, { domain: "not a domain" }, "invalid_input"],
     [colleague, {}, "forbidden"],
     [brandOwner, { legal_name: "Mine now" }, "forbidden"],
   ] as const) {

@@ -95,6 +95,9 @@ test("the owner is told of a correction for a week, while it still holds", async
   const titles = (...asked: Parameters<typeof marketsNotices.alerts>) =>
     marketsNotices.alerts(...asked).map(({ title }) => title);
   assert.deepEqual(titles(owner.person_id, source), ["目标市场按店铺后台改了：加上了 德国"]);
+  assert.partialDeepStrictEqual(marketsNotices.alerts(owner.person_id, source), [
+    { layout: "notice", available_actions: ["approve", "reject"], action_labels: { approve: "去处理" } },
+  ]);
   assert.deepEqual(titles("somebody else", source), []);
   assert.deepEqual(titles(owner.person_id, { from: "human", at }), []);
   assert.deepEqual(titles(owner.person_id, { ...source, at: "2026-03-03T00:00:00.000Z" }), []);

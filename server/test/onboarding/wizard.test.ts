@@ -59,6 +59,8 @@ test("without a model, an unrecognised description and a brand on Amazon still g
   const { owner, save } = await startOnboarding(t);
   const roles = async () => (await suggest(owner, { text: "qwerty" })).roles.map(({ role_id }) => role_id);
   assert.deepEqual(await roles(), ["dtc.support"]);
+  const { positions } = await suggest(owner, { text: "We run Facebook ads" });
+  assert.deepEqual(positions.find(({ template_id }) => template_id === "ads")?.role_ids, ["ads.meta"]);
   await save({ one_liner: "Lamps, sold on Amazon" });
   assert.deepEqual(await roles(), ["amz.store"]);
 });
@@ -74,7 +76,7 @@ test("a model's suggestion is held against the catalogue and the description, an
       ["dtc.seo", "排名"],
       ["dtc.support", "again"],
     ],
-    p: [["增长", ["ads.google", "dtc.seo", "kol.x"], "owner"]],
+    p: [["增长", ["ads.google", "dtc.seo", "kol.x"], "assistant"]],
   };
   const answers = [{ text: `好的：${JSON.stringify(reply)}` }, { text: "我不知道" }];
   const model = await addModelSource(t, owner, { answers });
@@ -124,10 +126,27 @@ test("ticked roles are taken once, at their first place, and go to their home or
     "kol.x 红人营销",
   ]);
   assert.deepEqual(await placed({ role_ids: ["dtc.seo"], custom_position_name: "杂务" }), ["dtc.seo 杂务"]);
+  await placed({ positions: [{ name: "客服", role_ids: ["dtc.support"] }] });
+  assert.equal((await positionsOf(owner)).filter(({ name }) => name === "客服").length, 1);
 
   const positions = [{ name: "达人组", template_id: "kol-marketing", role_ids: ["kol.x", "pr.press"] }];
   assert.deepEqual(await placed({ positions }), ["kol.x 达人组", "pr.press 达人组"]);
   assert.equal((await positionsOf(owner)).find(({ name }) => name === "达人组")?.factory_name, "红人营销");
+});
+
+test("of two answers at once that add duties to one packaged position, neither is lost", async (t) => {
+  const { owner, brand } = await startOnboarding(t);
+  const wizard = await brand().use(onboarding);
+  const adding = (role_id: string) => {
+    const positions = [{ name: "公关", template_id: "pr", role_ids: [role_id] }];
+    return wizard.complete(owner, { position_ids: [], role_ids: [], positions });
+  };
+  await Promise.all([adding("b2b.sales"), adding("design.dtc")]);
+  const forks = (await positionsOf(owner)).filter(({ name }) => name === "公关");
+  assert.deepEqual(
+    forks.map(({ roles }) => roles.slice(-2).map(({ id }) => id)),
+    [["b2b.sales", "design.dtc"]],
+  );
 });
 
 test("a refused answer writes nothing", async (t) => {
@@ -139,6 +158,7 @@ test("a refused answer writes nothing", async (t) => {
     [owner, { position_ids: ["customer-care", "nope"] }, "not_found"],
     [owner, { positions: [own, { ...own, template_id: "nope" }] }, "not_found"],
     [owner, { positions: [{ ...own, template_id: "owner" }] }, "invalid_input"],
+    [owner, { positions: [{ ...own, template_id: "assistant" }] }, "invalid_input"],
     [colleague, { position_ids: ["customer-care"] }, "forbidden"],
   ] as const) {
     assert.equal((await person.post("/v1/onboarding/complete", answer)).error?.code, code);

@@ -105,6 +105,44 @@ test("an inviter can't sign in as somebody who may do more than they", async (t)
   }
 });
 
+test("a former colleague can return, and whoever merely has the link doesn't get her old account", async (t) => {
+  const server = await startTestServer(t);
+  const { owner } = server;
+  const { identity } = server.inside;
+  const toBrand = async (email: string) => (await invite(owner, { email })).token;
+  async function toCompany(email: string): Promise<string> {
+    const path = `/v1/organizations/${companyOf(server).id}/members`;
+    const invited = owner.post<{ tokens: { token: string }[] }>(path, { email, brands: [owner.workspace_id] });
+    return (await dataOf(invited)).tokens[0]?.token ?? "";
+  }
+  async function leaver() {
+    const person = await server.addPerson();
+    const matter = (await brandOf(server).use(work)).work.createMatter({
+      kind: "project",
+      title: "Private",
+      participants: [person.person_id],
+    });
+    await dataOf(owner.delete(`/v1/org/members/${person.person_id}`));
+    return { person_id: person.person_id, email: identity.requirePerson(person.person_id).email, matter };
+  }
+
+  for (const inviteBack of [toBrand, toCompany]) {
+    const { person_id, email, matter } = await leaver();
+    const back = await accept(server, await inviteBack(email));
+    assert.notEqual(back.person_id, person_id);
+    assert.equal(back.email, email);
+    const atWork = back.browser.with({ "x-assignment": back.assignments[0]?.id ?? "" });
+    await assertRefused(atWork.get(`/v1/matters/${matter.id}`), "not_found");
+    assert.deepEqual(identity.organizationsOf(person_id), []);
+  }
+
+  const { person_id, email } = await leaver();
+  const elsewhere = await server.addPerson({ person_id, workspace_id: (await server.addBrand()).workspace_id });
+  const token = await toBrand(email);
+  await assertRefused(server.stranger.post(ACCEPT, { token }), "forbidden");
+  assert.equal((await dataOf(elsewhere.post<{ person_id: string }>(ACCEPT, { token }))).person_id, person_id);
+});
+
 test("an invitation is worth no more than its inviter's right is when it is accepted", async (t) => {
   const server = await startTestServer(t);
   const mei = await server.addPerson({ role_id: "common.owner" });

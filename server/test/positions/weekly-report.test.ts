@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { PositionWeeklyReport } from "@plenvaro/contracts/reports";
+import { positionWeeklyReportPlainMarkdown, type PositionWeeklyReport } from "@plenvaro/contracts/reports";
 import { adviceOf, type TrialChange } from "../../src/positions/weekly/advice.ts";
 import { classifyUsagePurpose, type RunFact } from "../../src/positions/weekly/usage-purpose.ts";
 import { weekSpanOf } from "../../src/positions/weekly/week.ts";
@@ -60,7 +60,7 @@ test("spending goes to the bucket of what it was for", () => {
   const buckets = runs.map((one) => classifyUsagePurpose({ purpose: "run" }, one));
   assert.deepEqual(buckets, ["retry", "patrol", "chat", "draft", "patrol", "other"]);
 
-  const { credits, anomalies } = buildPositionWeeklyReport({
+  const report = buildPositionWeeklyReport({
     position_id: "ads",
     position_name: "投放",
     window: weekSpanOf(NOW, "UTC").window,
@@ -75,6 +75,10 @@ test("spending goes to the bucket of what it was for", () => {
       { purpose: "web_search", cost_base: 1 },
     ],
   });
+  const { credits, anomalies } = report;
+  const markdown = positionWeeklyReportPlainMarkdown(report);
+  assert.match(markdown, /本周共花 4 CNY/);
+  assert.doesNotMatch(markdown, /积分/);
   assert.deepEqual([credits?.total, credits?.by_purpose], [4, { retry: 3, data: 1 }]);
   assert.match(anomalies?.items[0]?.title ?? "", /^75%/);
 });

@@ -73,6 +73,35 @@ test("moving a matter to another duty closes its card, and takes only a duty tha
   assert.equal((await cardAt(owner, card_id)).state, "expired");
 });
 
+test("whoever handed a matter over can't take it back by moving it, and its card then ends without effect", async (t) => {
+  const { server, owner, model } = await startCare(t);
+  const colleague = await givePosition(server, await server.addPerson(), "customer-care");
+  const [handed, offered, closed] = [
+    await open(owner, { summary: THREE_WAYS }),
+    await open(owner, { summary: THREE_WAYS }),
+    await open(owner, { summary: THREE_WAYS }),
+  ];
+  for (const { matter } of [handed, offered]) {
+    await dataOf(owner.post(`/v1/handoffs/matter/${matter.id}/offer`, { to: colleague.person_id }));
+  }
+  await dataOf(colleague.post(`/v1/handoffs/matter/${handed.matter.id}/accept`));
+  await dataOf(owner.post(`/v1/matters/${closed.matter.id}/close`));
+  const reroute = async ({ matter }: typeof handed) =>
+    (await owner.post(`/v1/matters/${matter.id}/reroute`, { role_id: "dtc.live-chat", run: true })).error?.code;
+  assert.deepEqual(
+    [await reroute(handed), await reroute(offered), await reroute(closed)],
+    ["forbidden", "conflict", "conflict"],
+  );
+
+  for (const { card_id = "" } of [handed, offered, closed]) {
+    if ((await cardAt(owner, card_id)).state !== "pending") continue;
+    await dataOf(decide(owner, card_id, { selected_option_id: "dtc.live-chat" }));
+  }
+  await server.advance(0);
+  assert.equal((await matterAt(owner, handed.matter.id)).position_id, colleague.assignment_id);
+  assert.deepEqual([model.requests.length, server.reports], [0, []]);
+});
+
 test("a question becomes a task; a quick one that was answered by reading is not run again", async (t) => {
   const { owner, model } = await startCare(t, [calling("get_order", { id: "1001" }), ...replies(3)]);
   const promote = (id: string) => dataOf(owner.post<MovedMatter>(`/v1/matters/${id}/promote`, { run: true }));

@@ -60,6 +60,12 @@ export function factsOf(profile: BrandFacts): BrandFacts {
   return present(mergeFacts(profile, {}));
 }
 
+/** With or without its "https://". */
+export function isWebAddress(value: string): boolean {
+  const url = URL.parse(value.includes("://") ? value : `https://${value}`);
+  return url !== null && /^https?:$/.test(url.protocol) && url.hostname.includes(".") && !url.username;
+}
+
 function tidy<Value>(key: string, value: Value | null): Value | string | undefined {
   if (typeof value !== "string") return value ?? undefined;
   return (CODE_KEYS.has(key) ? value.toUpperCase() : value).trim() || undefined;

@@ -1,4 +1,4 @@
-import { STOREFRONT_PLATFORMS, type StorefrontPlatform } from "@plenvaro/contracts/team";
+import { STOREFRONT_PLATFORMS } from "@plenvaro/contracts/team";
 
 export interface PlatformChoice {
   key: string;
@@ -9,11 +9,6 @@ export interface PlatformChoice {
 
 const NOT_YET_SUPPORTED_HINT = "这个平台还没接：可以先选上，只是连不了店铺后台。";
 const NO_SHOP_SITE_HINT = "还没有网店就选这个：不会让你连店铺后台，以后搭好了再改。";
-
-export function storefrontPlatformOf(written: string | undefined): StorefrontPlatform | undefined {
-  const id = written?.trim().toLowerCase();
-  return STOREFRONT_PLATFORMS.find((platform) => platform.id === id);
-}
 
 export function storefrontPlatformChoices(): PlatformChoice[] {
   return STOREFRONT_PLATFORMS.map(({ id: key, label, supported, connector_service }) => {

@@ -1,4 +1,5 @@
 import { normalizeMarkets } from "@plenvaro/contracts/profiles";
+import { storefrontPlatformOf } from "@plenvaro/contracts/team";
 import { mergeFacts, type FactChanges } from "./facts.ts";
 import { nextMarkets, overridesAPerson } from "./next-markets.ts";
 import {
@@ -10,7 +11,7 @@ import {
 } from "./profile-context.ts";
 import type { Markets, MarketsSource, Profile, StoredProfile } from "./records.ts";
 import { nextSells, type Sells } from "./sells.ts";
-import { normalizeShopifyDomain, storefrontPlatformOf } from "./storefront.ts";
+import { normalizeShopifyDomain } from "./storefront.ts";
 
 /** What is left out stays as it is. */
 export interface ProfileForm extends Sells, Markets, FactChanges, Pick<Profile, "market_languages"> {

@@ -1,4 +1,5 @@
 import type { Clock, JsonFile, JsonFileForm } from "@plenvaro/core";
+import { actionsOf, labelsFor, layoutFor } from "@plenvaro/deck/cards";
 import { OWNER_ROLE_ID } from "@plenvaro/roles";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 import type { MarketsSource } from "../profile/records.ts";
@@ -56,13 +57,18 @@ export function createStoreMarketsNotices(
   };
 }
 
-/** Made anew each time and never stored. Whatever shows it adds the layout and actions of its kind. */
+/** Made anew each time and never stored. */
 function alertOf({ id, note, markets, at, position_id }: StoreMarketsNotice) {
   const opening = new RegExp(`^按(?:${Object.values(WHERE_IN_STORE).join("|")})(?:校正：)?`);
   const summary = `${note}。不对的话去设置页「公司档案」改。`;
+  const kind = "system_alert";
+  const available_actions = actionsOf({ kind, state: "pending" });
   return {
     id,
-    kind: "system_alert",
+    kind,
+    layout: layoutFor(kind),
+    available_actions,
+    action_labels: labelsFor(kind, available_actions),
     status: "pending",
     priority_band: "P3",
     priority: "queue",

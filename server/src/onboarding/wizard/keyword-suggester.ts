@@ -15,10 +15,12 @@ export function suggestByKeywords(chart: OrgChart, request: SuggestionRequest): 
   const { text, attachments_brief = "", roles, brand_on_amazon } = request;
   const said = `${text}\n${attachments_brief}`;
   const profiles = roles.map(({ id }) => routeProfileOf(chart.requireRole(id)));
-  const byRole = scoreRouteRoles(said, profiles).filter(({ score }) => score >= MIN_SCORE);
-  const covered = new Set(
-    roles.filter(({ id }) => byRole.some(({ role_id }) => role_id === id)).map(({ category_id }) => category_id),
+  const hits = scoreRouteRoles(said, profiles).filter(({ score }) => score >= MIN_SCORE);
+  const homes = new Map(roles.map(({ id, category_id }) => [id, category_id]));
+  const byRole = hits.filter(
+    (hit) => !hits.some((other) => homes.get(other.role_id) === homes.get(hit.role_id) && saysMore(other, hit)),
   );
+  const covered = new Set(byRole.map(({ role_id }) => homes.get(role_id)));
   const defaults = roles.filter((role) => role.default === true && !covered.has(role.category_id));
   const byPosition = scoreRouteRoles(said, positionNameProfiles(chart, defaults));
 
@@ -29,6 +31,11 @@ export function suggestByKeywords(chart: OrgChart, request: SuggestionRequest): 
   }));
   if (brand_on_amazon) suggested.push({ role_id: AMAZON_ROLE_ID, reason: "这个品牌在亚马逊上卖货" });
   return suggested.length > 0 ? suggested : [{ role_id: STARTER_ROLE_ID, reason: "多数品牌从回客户的信开始" }];
+}
+
+/** "Facebook ads" names one duty, though every duty of its position knows the word "ads". */
+function saysMore(one: { matched: string[] }, other: { matched: string[] }): boolean {
+  return one.matched.length > other.matched.length && other.matched.every((word) => one.matched.includes(word));
 }
 
 /** Each role with the names of its position as its only terms. */

@@ -1,6 +1,6 @@
+import { storefrontPlatformOf } from "@plenvaro/contracts/team";
 import type { Brand } from "../../assembly/brand.ts";
 import type { Profile } from "../profile/records.ts";
-import { storefrontPlatformOf } from "../profile/storefront.ts";
 
 export interface ConnectorService {
   service: string;

@@ -1,5 +1,11 @@
 import { ApiError, type PlanInput } from "@plenvaro/api";
-import { isWorkspaceBaseRole, MEMBER_ROLE_ID, OWNER_POSITION_ID, OWNER_ROLE_ID } from "@plenvaro/roles";
+import {
+  ASSISTANT_POSITION_ID,
+  isWorkspaceBaseRole,
+  MEMBER_ROLE_ID,
+  OWNER_POSITION_ID,
+  OWNER_ROLE_ID,
+} from "@plenvaro/roles";
 import type { OrgChart } from "../../organizations/chart/org-chart.ts";
 import type { Position } from "../../organizations/chart/position.ts";
 import type { Acting } from "../../organizations/org-context.ts";
@@ -17,6 +23,11 @@ export interface StaffedDuty {
   id: string;
   role_id: string;
   position_id?: string;
+}
+
+/** Every later owner would get a duty that was added to the owner's, and every member would lose the general position. */
+export function takesDuties(position_id: string): boolean {
+  return position_id !== OWNER_POSITION_ID && position_id !== ASSISTANT_POSITION_ID;
 }
 
 /** The roles of the wizard's answer, each at its first place. Unknown ones and the base roles are dropped. */
@@ -56,11 +67,11 @@ function postsOf(input: PlanInput, chart: OrgChart): Post[] {
 function plannedPosts(plan: NonNullable<PlanInput["positions"]>, chart: OrgChart): Post[] {
   return plan.map(({ name, role_ids, template_id }) => {
     if (template_id === undefined) return { name, role_ids };
-    // Every later owner would get the duties that were added to it.
-    if (template_id === OWNER_POSITION_ID && role_ids.some((id) => id !== OWNER_ROLE_ID && !isWorkspaceBaseRole(id))) {
-      throw new ApiError("invalid_input", "别的职责不能放进所有者的岗位，另起一个岗位吧");
+    const position = chart.requirePosition(template_id);
+    if (!takesDuties(position.id) && role_ids.some((id) => id !== OWNER_ROLE_ID && !isWorkspaceBaseRole(id))) {
+      throw new ApiError("invalid_input", `别的职责不能放进「${position.name.zh}」，另起一个岗位吧`);
     }
-    return { name, role_ids, position: chart.requirePosition(template_id) };
+    return { name, role_ids, position };
   });
 }
 
@@ -80,9 +91,10 @@ function tickedPosts({ position_ids, role_ids, custom_position_name }: PlanInput
 
 /** The id of the position, once it has the post's name and duties. Adding a duty to a packaged one forks it. */
 async function positionFor(org: Org, by: Acting, { position, name, role_ids }: Post): Promise<string | undefined> {
-  const own = org.positions().find((one) => one.source === "custom" && one.name.zh === name);
+  // Of two positions with one name, nobody could tell the assistant which they mean.
+  const namesake = org.positions().find((one) => takesDuties(one.id) && one.name.zh === name);
   // Read again: an earlier post may have changed it.
-  const current = position ? org.requirePosition(position.id) : own;
+  const current = position ? org.requirePosition(position.id) : namesake;
   const missing = role_ids.filter((id) => !current?.roles.some(({ role }) => role === id));
   const added = missing.map((role_id) => ({ role_id }));
   if (!current) return name === undefined ? undefined : org.createPosition(by, { name, roles: added }).id;

@@ -1,10 +1,11 @@
 import type { SuggestInput } from "@plenvaro/api";
-import { isWorkspaceBaseRole, OWNER_POSITION_ID, OWNER_ROLE_ID } from "@plenvaro/roles";
+import { isWorkspaceBaseRole, OWNER_ROLE_ID } from "@plenvaro/roles";
 import type { OrgChart } from "../../organizations/chart/org-chart.ts";
 import type { Profile } from "../profile/records.ts";
 import { catalogOf, catalogRoles, type CatalogPosition, type CatalogRole, type DescribeRole } from "./catalogue.ts";
 import { suggestByKeywords } from "./keyword-suggester.ts";
 import type { ParsedSuggestion, RoleSuggestion, SuggestedPosition } from "./parse-suggestion.ts";
+import { takesDuties } from "./staffing.ts";
 
 export interface SuggestionRequest extends SuggestInput {
   catalog: CatalogPosition[];
@@ -70,7 +71,7 @@ function positionsOf(
   function place({ name, role_ids: wanted, template_id }: SuggestedPosition): void {
     const role_ids = wanted.filter((id) => unplaced.delete(id));
     if (role_ids.length === 0) return;
-    const template = catalog.find(({ id }) => id === template_id && id !== OWNER_POSITION_ID);
+    const template = catalog.find(({ id }) => id === template_id && takesDuties(id));
     const same = template && positions.find((position) => position.template_id === template.id);
     if (same) same.role_ids.push(...role_ids);
     else positions.push(template ? { name: template.name, role_ids, template_id } : { name, role_ids });

@@ -5,6 +5,7 @@ import { organizations } from "../feature.ts";
 import { modeOf, welcomeColleague } from "../directory/modes.ts";
 import type { Acting } from "../org-context.ts";
 import { people } from "../people/feature.ts";
+import { releaseFormerAddress } from "../people/former-accounts.ts";
 import { domainOf } from "../people/invitations.ts";
 import { requireAdministrator } from "../directory/standing.ts";
 
@@ -71,6 +72,7 @@ export function createCompanyMembers(server: Server): CompanyMembers {
       const workspaceIds = [...new Set(wanted)];
       const foreign = workspaceIds.find((id) => identity.getWorkspace(id)?.org_id !== org_id);
       if (foreign !== undefined) throw new ApiError("not_found", `这家公司下没有这个品牌：${foreign}`);
+      releaseFormerAddress(identity, email);
       const person = identity.createPerson({ email, name: name ?? email.slice(0, email.indexOf("@")) });
       const member = welcomeColleague(server, org_id, person.id, role);
       const tokens = workspaceIds.map((workspace_id) => {

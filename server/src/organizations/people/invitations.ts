@@ -10,6 +10,7 @@ import { MEMBER_ROLE_ID, type Assignment, type RangeRef } from "@plenvaro/roles"
 import type { Server } from "../../assembly/server.ts";
 import { canAdministerOrganization, organizationOfBrand, peopleOf } from "../directory/standing.ts";
 import { admitToCompany } from "./admission.ts";
+import { hasLeft, releaseFormerAddress } from "./former-accounts.ts";
 import type { PeopleContext } from "./people-context.ts";
 
 export function invitationOperations({ brand, org }: PeopleContext): InvitationsPort {
@@ -74,6 +75,7 @@ export function invitationOperations({ brand, org }: PeopleContext): Invitations
       if (invitation.workspace_id !== brand.id || !isStillBacked(server, invitation)) {
         throw new ApiError("not_found", "邀请链接无效或已过期");
       }
+      releaseFormerAddress(identity, invitation.email);
       const invitee = identity.personByEmail(invitation.email)?.id;
       if (invitee !== undefined && invitee !== signed_in_as && isBeyondInviter(server, invitee, invitation)) {
         throw new ApiError("forbidden", "这个邮箱在这里已经有账号了。先用它登录，再打开这条邀请链接。");
@@ -106,8 +108,9 @@ function isStillBacked(server: Server, { workspace_id, invited_by, position_id }
 }
 
 /** The inviter has seen the link, and accepting it signs in. So it must not open more than the inviter has already. */
-function isBeyondInviter(server: Server, person_id: string, { invited_by }: Invitation): boolean {
+function isBeyondInviter(server: Server, person_id: string, invitation: Invitation): boolean {
   const { identity } = server;
+  const { invited_by } = invitation;
   const owns = (holder: string, workspace_id: string) => holdsOwnerRole(server, { person_id: holder, workspace_id });
   const inBrands = identity
     .workspacesOf(person_id)
@@ -120,5 +123,5 @@ function isBeyondInviter(server: Server, person_id: string, { invited_by }: Invi
         !peopleOf(identity, company).includes(invited_by) ||
         (canAdministerOrganization(company, person_id) && !canAdministerOrganization(company, invited_by)),
     );
-  return inBrands || inCompanies;
+  return inBrands || inCompanies || hasLeft(identity, invitation.workspace_id, person_id);
 }

@@ -54,8 +54,9 @@ export function positionOperations(context: OrgContext): PositionOperations {
     async updatePosition(by, id, { name, name_en, icon, roles }) {
       const stored = chart.requirePosition(id);
       const duties = roles && dutiesOf(roles);
-      if (duties && id !== OWNER_POSITION_ID && !hasDuties(stored, duties))
-        await forkPosition(context, by, stored, name);
+      const forks = duties && id !== OWNER_POSITION_ID && !hasDuties(stored, duties);
+      // The fork is stored at once. Waiting here for what follows it would write over a change made meanwhile.
+      const forking = forks ? forkPosition(context, by, stored, name) : undefined;
       const position = chart.requirePosition(id);
       store.putPosition({
         ...position,
@@ -64,6 +65,7 @@ export function positionOperations(context: OrgContext): PositionOperations {
         ...(icon && { icon }),
       });
       emit(by, "position.updated", { position_id: position.id });
+      await forking;
       return positionView(position.id);
     },
 

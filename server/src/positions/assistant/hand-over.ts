@@ -1,4 +1,5 @@
 import type { OpenedMatter } from "@plenvaro/api";
+import { textOf } from "@plenvaro/contracts/cards";
 import {
   loadBundledPositions,
   mentionedPositions,
@@ -8,7 +9,6 @@ import {
   routeProfileOf,
 } from "@plenvaro/roles";
 import type { AssistantTool, AssistantToolCall, WorkMedia } from "../../assistant/ports.ts";
-import { textOf } from "../../cards/payload.ts";
 import { heldPositions, ownDuties, type HeldPosition } from "../held-positions.ts";
 import { openInPosition, type Opening } from "../matters/open.ts";
 import type { PositionsContext } from "../positions-context.ts";

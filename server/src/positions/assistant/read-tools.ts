@@ -1,13 +1,13 @@
 import type { ApprovalItem } from "@plenvaro/contracts";
+import { membersOf, textOf } from "@plenvaro/contracts/cards";
 import { DAY_MS } from "@plenvaro/contracts/durations";
 import type { ToolResult } from "@plenvaro/contracts/runs";
 import { cutCharacters } from "@plenvaro/contracts/text";
 import { finalPayload } from "@plenvaro/txn";
 import { isVisibleTo, type Matter } from "@plenvaro/work";
 import type { AssistantToolCall } from "../../assistant/ports.ts";
-import { pastCardsOf, queueOf } from "../../cards/desk/card-lists.ts";
 import { cards } from "../../cards/feature.ts";
-import { membersOf, textOf } from "../../cards/payload.ts";
+import { pastCardsOf, queueOf } from "../../cards/index.ts";
 import { boardOf, standingOf } from "../matters/board.ts";
 import type { PositionsContext } from "../positions-context.ts";
 import { textOfPayload } from "../weekly/card-facts.ts";

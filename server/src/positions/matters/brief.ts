@@ -1,5 +1,5 @@
 import type { Matter, MatterEvent, Work } from "@plenvaro/work";
-import { BRIEF_ENTRY } from "../../runs/request/matter-history.ts";
+import { BRIEF_ENTRY } from "../../runs/index.ts";
 
 const NEWEST_ENTRIES = 200;
 

@@ -1,7 +1,7 @@
 import type { MatterPhase } from "@plenvaro/api";
 import { cutCharacters } from "@plenvaro/contracts/text";
 import { matterRunStateOf, type MatterEvent } from "@plenvaro/work";
-import { isStoppedLine } from "../../runs/ending/failure-texts.ts";
+import { isStoppedLine } from "../../runs/index.ts";
 
 const LONGEST_REASON = 60;
 /** How an agent says that it could not do the work, where nothing recorded a block. */

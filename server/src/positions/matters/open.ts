@@ -3,7 +3,7 @@ import type { RecordRef } from "@plenvaro/contracts";
 import { cutCharacters } from "@plenvaro/contracts/text";
 import { classifyEntryIntent } from "@plenvaro/roles";
 import type { Matter } from "@plenvaro/work";
-import { BRIEF_ENTRY } from "../../runs/request/matter-history.ts";
+import { BRIEF_ENTRY } from "../../runs/index.ts";
 import { ownDuties, requireHeld } from "../held-positions.ts";
 import type { PositionsContext } from "../positions-context.ts";
 import { chooseDuty, routeChoiceCard } from "./duty-choice.ts";

@@ -1,6 +1,6 @@
 import { ApiError, type MatterMove, type MovedMatter } from "@plenvaro/api";
+import { membersOf } from "@plenvaro/contracts/cards";
 import { isReadOnlyToolName } from "@plenvaro/contracts/text";
-import { membersOf } from "../../cards/payload.ts";
 import type { PositionsContext } from "../positions-context.ts";
 import { lastRequestOf, recentEntries } from "./brief.ts";
 

@@ -1,7 +1,7 @@
-import type { MatterMove, MovedMatter } from "@plenvaro/api";
+import { ApiError, type MatterMove, type MovedMatter } from "@plenvaro/api";
 import { MANDATE_DECIDER, OPEN_APPROVAL_STATES, type ApprovalItem, type ApprovalState } from "@plenvaro/contracts";
-import { assertNotHandingOff, type Matter } from "@plenvaro/work";
-import { membersOf, textOf } from "../../cards/payload.ts";
+import { membersOf, textOf } from "@plenvaro/contracts/cards";
+import { assertNotHandingOff, pendingReceiverOf, type Matter } from "@plenvaro/work";
 import { runs } from "../../runs/feature.ts";
 import { positionOf, samePositionSiblingDuties, type SiblingDuty } from "../position-of.ts";
 import type { PositionsContext } from "../positions-context.ts";
@@ -18,6 +18,8 @@ export async function reroute(
   const { brand, chart, work, matters } = context;
   const before = matters.requireVisible({ workspace_id: brand.id, person_id }, matter_id);
   assertNotHandingOff(before);
+  const refusal = refusalToMove(context, before, person_id);
+  if (refusal) throw refusal;
   const { role_id, assignment_id } = requireDuty(dutiesFor(context, before, person_id), wanted);
   if (before.role_id === role_id && before.position_id === assignment_id) return { matter: before };
 
@@ -47,9 +49,17 @@ export async function followRouteChoice(context: PositionsContext, card_id: stri
   if (!matter || role_id === undefined || role_id === matter.role_id) return;
   const decider = card.decision?.by === MANDATE_DECIDER ? undefined : card.decision?.by;
   const person_id = decider ?? card.routing.explicit ?? matter.context.participants[0];
-  if (person_id === undefined) return;
+  if (person_id === undefined || pendingReceiverOf(matter) || refusalToMove(context, matter, person_id)) return;
   if (!context.chart.activeAssignments(person_id).some((assignment) => assignment.role_id === role_id)) return;
   await reroute(context, { matter_id: matter.id, role_id, person_id, run: true });
+}
+
+/** Whoever only takes part would take the matter from its holder, who alone may hand it over. */
+function refusalToMove({ brand }: PositionsContext, matter: Matter, person_id: string): ApiError | undefined {
+  if (matter.status === "closed") return new ApiError("conflict", "这件事已经结束了，先重新打开再换职责");
+  const held = brand.server.roles.assignments.get(matter.position_id ?? "");
+  if (!held || held.revoked_at !== undefined || held.person_id === person_id) return undefined;
+  return new ApiError("forbidden", "这件事在同事的岗位里，要换到你这里，请对方交给你");
 }
 
 function chosenRoleOf({ decision, payload }: ApprovalItem): string | undefined {

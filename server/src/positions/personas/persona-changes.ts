@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from "node:util";
 import { ApiError, type PersonasPort } from "@plenvaro/api";
 import { MANDATE_DECIDER, type ChangeRecord, type ExecutionResult } from "@plenvaro/contracts";
+import { membersOf } from "@plenvaro/contracts/cards";
 import type { Persona, PersonaSubject, PersonaView } from "@plenvaro/roles";
 import { mandateHash, type CurrentFacts } from "@plenvaro/txn";
 import type { Brand } from "../../assembly/brand.ts";
-import { membersOf } from "../../cards/payload.ts";
 import { isPersona } from "./persona-backend.ts";
 import type { Personas } from "./personas.ts";
 

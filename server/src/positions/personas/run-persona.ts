@@ -1,8 +1,8 @@
 import type { PromptSection } from "@plenvaro/contracts/runs";
+import { storefrontPlatformOf } from "@plenvaro/contracts/team";
 import { ASSISTANT_POSITION_ID, isWorkspaceBaseRole, personaSections, type BrandContext } from "@plenvaro/roles";
 import type { Brand } from "../../assembly/brand.ts";
 import { profile } from "../../onboarding/profile/feature.ts";
-import { storefrontPlatformOf } from "../../onboarding/profile/storefront.ts";
 import type { Position } from "../../organizations/chart/position.ts";
 import type { RunOpening } from "../../runs/run-part.ts";
 import { resolveBrandPlatform } from "../brand-platform.ts";
@@ -54,8 +54,11 @@ function brandContextOf({ id, server }: Brand): BrandContext {
   const { brand: label, base_currency } = server.identity.requireWorkspace(id);
   const profiles = server.shared(profile);
   const own = profiles.of(id);
-  const { one_liner, sells, category, positioning, currency = base_currency } = own.profileView();
-  const { legal_name, website } = own.companyFacts();
+  const { sells, unconfirmed = [], ...view } = own.profileView();
+  const facts = { ...view, ...own.companyFacts() };
+  // A model read these off web pages. Until a person confirms them they are outside text, and no part of who an agent is.
+  for (const name of unconfirmed) Reflect.deleteProperty(facts, name);
+  const { one_liner, category, positioning, currency = base_currency, legal_name, website } = facts;
   const { markets, storefront_platform } = own.brandProfile();
   const platform_id = resolveBrandPlatform(
     {

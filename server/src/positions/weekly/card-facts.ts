@@ -1,9 +1,9 @@
 import { MANDATE_DECIDER, type ApprovalItem } from "@plenvaro/contracts";
+import { membersOf, textOf } from "@plenvaro/contracts/cards";
 import type { RepeatedEdit } from "@plenvaro/contracts/reports";
 import { splitSentences } from "@plenvaro/contracts/text";
 import type { ChangeKinds } from "../../cards/change-executor.ts";
-import { isDraftCard } from "../../cards/outward/draft-coverage.ts";
-import { membersOf, textOf } from "../../cards/payload.ts";
+import { isDraftCard } from "../../cards/index.ts";
 
 const TEXT_KEYS = ["text", "body", "content", "caption", "reply", "message"];
 /** Deleted from so many drafts, a sentence is a habit and no accident. */

@@ -66,7 +66,7 @@ function funnelOf({ runs, proposed, decided, executions }: WeeklyInput): Report[
   return stages.some(({ count }) => count > 0) ? { stages } : undefined;
 }
 
-function creditsOf({ usage, runs }: WeeklyInput): Report["credits"] {
+function creditsOf({ usage, runs, currency }: WeeklyInput): Report["credits"] {
   const runById = new Map(runs.map((run) => [run.run_id, run]));
   const by_purpose: Partial<Record<UsagePurposeBucket, number>> = {};
   let total = 0;
@@ -75,7 +75,7 @@ function creditsOf({ usage, runs }: WeeklyInput): Report["credits"] {
     by_purpose[bucket] = (by_purpose[bucket] ?? 0) + call.cost_base;
     total += call.cost_base;
   }
-  return total > 0 ? { total, by_purpose } : undefined;
+  return total > 0 ? { total, by_purpose, currency } : undefined;
 }
 
 function anomaliesOf({ runs, executions }: WeeklyInput, credits: Report["credits"]): Report["anomalies"] {

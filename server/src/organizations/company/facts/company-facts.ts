@@ -1,6 +1,7 @@
 import { holdsOwnerRole, type FactSaved } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
 import type { Brand } from "../../../assembly/brand.ts";
+import { isWebAddress } from "../../../onboarding/index.ts";
 import { profile } from "../../../onboarding/profile/feature.ts";
 import { organizations } from "../../feature.ts";
 import { canAdministerOrganization, organizationOfBrand } from "../../directory/standing.ts";
@@ -58,11 +59,6 @@ function rename({ id, server }: Brand, actor: Actor, legal_name: string): FactSa
   }
   server.shared(organizations).update(actor, company.id, { legal_name });
   return { ok: true, saved: COMPANY_FACT_ZH.legal_name };
-}
-
-function isWebAddress(value: string): boolean {
-  const url = URL.parse(value.includes("://") ? value : `https://${value}`);
-  return url !== null && /^https?:$/.test(url.protocol) && url.hostname.includes(".") && !url.username;
 }
 
 function refused(message: string): FactSaved {

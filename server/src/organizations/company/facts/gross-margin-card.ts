@@ -1,5 +1,5 @@
 import { isMarginPct, type GrossMargin, type GrossMarginEntry } from "@plenvaro/api";
-import { membersOf, textOf } from "../../../cards/payload.ts";
+import { membersOf, textOf } from "@plenvaro/contracts/cards";
 
 export const GROSS_MARGIN_SUBJECT = "gross_margin";
 

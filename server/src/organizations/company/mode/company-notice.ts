@@ -1,7 +1,7 @@
 import type { Organization } from "@plenvaro/api";
 import { isOpenApproval, type ApprovalDecision, type ApprovalInput, type ApprovalItem } from "@plenvaro/contracts";
+import { membersOf, textOf } from "@plenvaro/contracts/cards";
 import type { ApprovalBusImpl } from "@plenvaro/txn";
-import { membersOf, textOf } from "../../../cards/payload.ts";
 import type { Leaving } from "../company-members.ts";
 import { personalCard } from "../../org-cards.ts";
 

@@ -1,7 +1,7 @@
 import { holdsOwnerRole } from "@plenvaro/api";
+import { membersOf } from "@plenvaro/contracts/cards";
 import { OWNER_ROLE_ID } from "@plenvaro/roles";
 import type { Brand } from "../../../assembly/brand.ts";
-import { membersOf } from "../../../cards/payload.ts";
 import { organizations } from "../../feature.ts";
 import { modeOfBrand } from "../../directory/modes.ts";
 import type { Org } from "../../org.ts";

@@ -1,0 +1,3 @@
+// What other features may import, besides `feature.ts`.
+export { modeOfBrand } from "./directory/modes.ts";
+export { organizationOfBrand } from "./directory/standing.ts";
