@@ -1,34 +1,60 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startModelServer } from "@quorvane-ai/kiv-llm-quorvane/test-server";
-import type { Measure } from "../measure.ts";
+import type { Measure, Race } from "../measure.ts";
 
 const PROGRAM = join(import.meta.dirname, "../../../kiv");
+
+/** The rows that a run can do without. Those that the bundle itself has switched off are not among them. */
+const OPTIONAL_ROWS = [
+  "authorization",
+  "llm-omni",
+  "token-meter",
+  "compaction-image-offload",
+  "compaction-tool-result-pruner",
+  "compaction-basic",
+  "agent-instructions",
+  "plan-mode",
+  "time-context",
+  "tmux-context",
+  "repeat-tool-reminder",
+  "spill-local",
+  "spill-policy",
+  "session-title",
+];
 
 export const measures: Measure[] = [
   {
     name: "a one-shot text run, against a start that only prints the help",
     limit: 1.3,
-    async prepare() {
-      const server = await startModelServer({ otherwise: { text: "Hello." } });
-      const directory = await mkdtemp(join(tmpdir(), "kiv-bench-"));
-      const env = { ...process.env, ...server.environment, KIV_HOME: join(directory, "home") };
-      const run = async (...args: string[]): Promise<void> => {
-        const [status] = await once(spawn(PROGRAM, args, { cwd: directory, env, stdio: "ignore" }), "exit");
-        if (status !== 0) throw new Error(`kiv ${args.join(" ")} ended with ${status}`);
-      };
-      return {
-        // The help comes when everything is ready.
-        floor: () => run("headless", "--help"),
-        work: () => run("headless", "Hello"),
-        end: async () => {
-          await server.close();
-          await rm(directory, { recursive: true });
-        },
-      };
-    },
+    // The help comes when everything is ready.
+    prepare: () => runAgainst("headless", "--help"),
+  },
+  {
+    name: "a one-shot text run, against one without instructions, compaction, titles, spill and other providers",
+    limit: 1.25,
+    prepare: () => runAgainst("--patch", "bare.yml", "headless", "Hello"),
   },
 ];
+
+async function runAgainst(...floorArgs: string[]): Promise<Race> {
+  const server = await startModelServer({ otherwise: { text: "Hello." } });
+  const directory = await mkdtemp(join(tmpdir(), "kiv-bench-"));
+  await writeFile(join(directory, "bare.yml"), JSON.stringify(OPTIONAL_ROWS.map((id) => ({ id, disabled: true }))));
+  const env = { ...process.env, ...server.environment, KIV_HOME: join(directory, "home") };
+  const run = async (...args: string[]): Promise<void> => {
+    const [status] = await once(spawn(PROGRAM, args, { cwd: directory, env, stdio: "ignore" }), "exit");
+    if (status !== 0) throw new Error(`kiv ${args.join(" ")} ended with ${status}`);
+  };
+  return {
+    floor: () => run(...floorArgs),
+    work: () => run("headless", "Hello"),
+    end: async () => {
+      await server.close();
+      await rm(directory, { recursive: true });
+    },
+  };
+}

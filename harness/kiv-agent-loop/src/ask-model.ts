@@ -25,6 +25,7 @@ export async function askModel(step: Step, entered: readonly UserMessage[]): Pro
     const request = recordRequest(step, briefing);
     // Whatever happens from here on, the log knows what the model was asked.
     await waitFor(ctx.sessions.flush(agent.session), signal);
+    dispatch.emit("agent/request", { request });
     const { content, finish } = await receiveAnswer(step, request);
     if (finish.kind !== "error" && finish.kind !== "aborted") {
       return { content, finish: finish.kind, toolSet: briefing.toolSet };

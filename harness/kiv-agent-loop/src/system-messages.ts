@@ -3,7 +3,7 @@ import type { Session, SessionEventDraft, SessionEventOf, StepPosition } from "@
 import type { Briefing } from "./request.ts";
 
 type SystemKind = "system-prompt" | "runtime-context";
-type Told = SessionEventOf<"system/message">;
+type SystemEvent = SessionEventOf<"system/message">;
 
 /**
  * The system messages that bring the conversation up to date. A model that follows such changes gets the new text in
@@ -21,13 +21,13 @@ export function systemMessages(
   if (briefing === undefined) return placeholder;
 
   const { prompt, model } = briefing;
-  const allTold = toldSoFar(session);
+  const all = systemEventsOf(session);
   const update = (kind: SystemKind, text: string): SessionEventDraft[] => {
-    const told = allTold.filter(({ data }) => data.message.source.kind === kind);
-    const latest = told.at(-1);
+    const events = all.filter(({ data }) => data.message.source.kind === kind);
+    const latest = events.at(-1);
     if (text === textOf(latest)) return [];
     // With the latest text alone gone, the one before it would count again.
-    if (text === "") return told.filter((old) => textOf(old) !== "").map((old) => draftOf(position, kind, "", old));
+    if (text === "") return events.filter((old) => textOf(old) !== "").map((old) => draftOf(position, kind, "", old));
     const isPlaceholder = latest?.seq === head && textOf(latest) === "";
     const isContinued = model?.systemPromptUpdate === "in-history" && !isPlaceholder;
     return [draftOf(position, kind, text, isContinued ? undefined : latest)];
@@ -50,7 +50,7 @@ export function systemFirst(messages: readonly ModelMessage[]): ModelMessage[] {
   return [...latest.values()].concat(others);
 }
 
-function draftOf(position: StepPosition, kind: SystemKind, text: string, replaced?: Told): SessionEventDraft {
+function draftOf(position: StepPosition, kind: SystemKind, text: string, replaced?: SystemEvent): SessionEventDraft {
   const content = text === "" ? [] : [{ type: "text", text } as const];
   const data = { ...position, message: createMessage({ role: "system", content, source: { kind } }) };
   if (replaced === undefined) return { type: "system/message", data, surfaceOp: "append" };
@@ -59,16 +59,16 @@ function draftOf(position: StepPosition, kind: SystemKind, text: string, replace
 }
 
 /** The system messages in the order in which the model sees them. */
-function toldSoFar(session: Session): Told[] {
-  const told: Told[] = [];
+function systemEventsOf(session: Session): SystemEvent[] {
+  const events: SystemEvent[] = [];
   for (const seq of session.surface.nodes) {
     const event = session.eventAt(seq);
-    if (event?.type === "system/message") told.push(event);
+    if (event?.type === "system/message") events.push(event);
   }
-  return told;
+  return events;
 }
 
-function textOf(told: Told | undefined): string {
-  const block = told?.data.message.content[0];
+function textOf(event: SystemEvent | undefined): string {
+  const block = event?.data.message.content[0];
   return block?.type === "text" ? block.text : "";
 }

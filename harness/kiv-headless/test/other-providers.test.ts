@@ -130,6 +130,29 @@ test("a route that can't be served fails alone, and no key shows anywhere", asyn
   assert.deepEqual(leaked, []);
 });
 
+test("a configuration that is refused still keeps its keys from commands", async (t) => {
+  const listing = { name: "bash", arguments: { command: "env", description: "Lists the variables" } };
+  await using server = await startQuorvaneServer({ answers: [{ toolCalls: [listing] }, { text: "Done." }] });
+  const keys = { MINE: "hidden-value", GEMINI_API_KEY: "hidden-value" };
+  const machine = await Machine.create(t, { ...server.environment, ...keys, HARMLESS: "in plain sight" });
+  const providers = { spoiled: { headers: "X-Gate: hidden-value" }, mine: { apiKeyEnv: "MINE" }, google: null };
+  const unloadable = { insert: [{ name: "./missing.mjs", config: { gate: [{ key: "hidden-value" }], on: true } }] };
+  const command = await patched(machine, { providers }, {}, unloadable);
+
+  const { stdout, stderr } = await machine.run(...command, "Hello");
+  assert.equal(stdout, "Done.\n", stderr);
+  assert.match(stderr, /providers.spoiled.headers expected object/);
+  const log = JSON.stringify(await machine.eventsOf(sessionIdIn(stderr)));
+  assert.match(log, /HARMLESS=in plain sight/);
+  const dump = await machine.run("--dump-config", ...command);
+  assert.deepEqual(
+    [log, stderr, dump.stdout, dump.stderr].map((text) => text.includes("hidden-value")),
+    [false, false, false, false],
+  );
+  assert.match(dump.stdout, /- key: "\*\*\*"\n +on: true/);
+  assert.match(dump.stderr, /missing\.mjs.* is masked/);
+});
+
 /** Signs in as a person with a browser would, and ends the process before any model is asked. */
 const SIGN_IN_PLUGIN = `
 export const inject = ["authorization"];
@@ -167,6 +190,11 @@ test("a sign-in serves the next run, and is refreshed once it has expired", asyn
   server.account.tokenSeconds = 3600;
   assert.deepEqual([(await ask()).stdout, refreshes()], ["Hello.\n", 1]);
   assert.deepEqual([(await ask()).stdout, refreshes(), server.requests.length], ["Hello.\n", 1, 3]);
+
+  server.account.revoke();
+  const refused = await ask();
+  assert.deepEqual([refused.status, refreshes()], [1, 2]);
+  assert.match(refused.stderr, /invalid_grant.*Sign in to ChatGPT again/);
 });
 
 test("a run on Quorvane's route loads neither wires nor catalog", async (t) => {

@@ -41,11 +41,12 @@ test("a prompt is answered with the help of tools, and a second run goes on from
 
   const events = await machine.eventsOf(sessionId);
   const story = events.map(({ type }) => type).filter((type) => /^(turn|step|tool|user|assistant)\//.test(type));
+  // Each prompt is followed by the time.
   const expected = [
-    "turn/start step/start user/message assistant/message",
+    "turn/start step/start user/message user/message assistant/message",
     "tool/call tool/result tool/call tool/result step/end",
     "step/start assistant/message step/end turn/end",
-    "turn/start step/start user/message assistant/message step/end turn/end",
+    "turn/start step/start user/message user/message assistant/message step/end turn/end",
   ];
   assert.equal(story.join(" "), expected.join(" "));
   assert.deepEqual(await listedSessions(machine.home), [sessionId]);

@@ -4,7 +4,7 @@ import type { WriteHandle } from "./write-handle.ts";
 
 interface Writer {
   readonly handle: WriteHandle;
-  /** What stands for a revision while the session has no log. */
+  /** The revision to report while the session has no log. */
   readonly revision: string;
 }
 

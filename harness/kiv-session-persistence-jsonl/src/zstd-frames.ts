@@ -3,7 +3,9 @@ import { constants, zstdCompressSync, zstdDecompressSync } from "node:zlib";
 const MAGIC = 0xfd2fb528;
 const MAGIC_LENGTH = 4;
 const MAGIC_BYTES = Buffer.from([0x28, 0xb5, 0x2f, 0xfd]);
+const LONGEST_FRAME_HEADER = 18;
 const BLOCK_HEADER_LENGTH = 3;
+const CHECKSUM_FLAG = 0b100;
 const CHECKSUM_LENGTH = 4;
 const DICTIONARY_ID_LENGTHS = [0, 1, 2, 4] as const;
 const CONTENT_SIZE_LENGTHS = [0, 2, 4, 8] as const;
@@ -35,7 +37,7 @@ export function zstdFrameEnd(bytes: Buffer, start: number): number | undefined {
     isLast = (block & 1) === 1;
     at += BLOCK_HEADER_LENGTH + (type === RLE_BLOCK ? 1 : block >> 3);
   }
-  const end = at + ((descriptor & 0b100) !== 0 ? CHECKSUM_LENGTH : 0);
+  const end = at + ((descriptor & CHECKSUM_FLAG) !== 0 ? CHECKSUM_LENGTH : 0);
   return end <= bytes.length ? end : undefined;
 }
 
@@ -49,7 +51,24 @@ export function zstdFrameEnds(bytes: Buffer): number[] {
     if (isIntactFrame(bytes, at))
       throw new Error(`the frame at byte ${torn} is damaged; an intact one follows at ${at}`);
   }
+  if (hasFlippedHeaderBit(bytes.subarray(torn))) throw new Error(`the frame at byte ${torn} is whole, but damaged`);
   return ends;
+}
+
+/**
+ * Whether a frame that looks torn passes its checksum once a bit of its headers is flipped back. No torn frame does. The
+ * headers of later blocks, which only frames of more than 128 KB of text have, aren't tried.
+ */
+function hasFlippedHeaderBit(tail: Buffer): boolean {
+  const frame = Buffer.from(tail);
+  for (let at = MAGIC_LENGTH; at < Math.min(frame.length, LONGEST_FRAME_HEADER + BLOCK_HEADER_LENGTH); at += 1) {
+    for (let bit = 0; bit < 8; bit += 1) {
+      frame[at] = tail.readUInt8(at) ^ (1 << bit);
+      if ((frame.readUInt8(MAGIC_LENGTH) & CHECKSUM_FLAG) !== 0 && isIntactFrame(frame, 0)) return true;
+    }
+    frame[at] = tail.readUInt8(at);
+  }
+  return false;
 }
 
 function isIntactFrame(bytes: Buffer, start: number): boolean {
@@ -57,7 +76,7 @@ function isIntactFrame(bytes: Buffer, start: number): boolean {
     const end = zstdFrameEnd(bytes, start);
     return end !== undefined && decompressFrame(bytes, start, end).length > 0;
   } catch {
-    // Compressed data can hold the magic number by chance.
+    // Callers only guess that a frame starts here: compressed data can hold the magic number by chance.
     return false;
   }
 }

@@ -86,18 +86,20 @@ test("a flipped bit in a compressed log is an error or harmless, and frames with
   const log = Buffer.concat([damageable, zstdCompressSync(encodeEvents(turns(1, 3), "none"))]);
   const sound = decodeLog(log, id, "log", "zstd");
   assert.deepEqual(sound.events, turns(4));
-  const readOrRefused = (bytes: Buffer): unknown => {
+  const readOrRefused = (bytes: Buffer): typeof sound | undefined => {
     try {
       return decodeLog(bytes, id, "log", "zstd");
     } catch (error) {
       assert.ok(error instanceof SessionPersistenceCorruptionError);
-      return sound;
+      return undefined;
     }
   };
   for (let bit = 0; bit < damageable.length * 8; bit += 1) {
     const damaged = Buffer.from(log);
     damaged.writeUInt8(log.readUInt8(bit >> 3) ^ (1 << (bit & 7)), bit >> 3);
-    assert.deepEqual(readOrRefused(damaged), sound, `bit ${bit}`);
+    assert.deepEqual(readOrRefused(damaged) ?? sound, sound, `bit ${bit}`);
+    const asLastFrame = readOrRefused(damaged.subarray(0, damageable.length));
+    assert.deepEqual(asLastFrame?.events ?? turns(3), turns(3), `bit ${bit}, with no frame behind it`);
   }
   for (let length = start.length; length < damageable.length; length += 1) {
     assert.deepEqual(decodeLog(log.subarray(0, length), id, "log", "zstd").events, turns(1), `torn at ${length}`);

@@ -32,4 +32,3 @@ export {
   type TitleReading,
 } from "./session-query-engine.ts";
 export { assertSessionHeadersCompatible, type SessionRecord } from "./session-record.ts";
-export type { SessionTitle } from "./session-title.ts";

@@ -1,10 +1,12 @@
 import {
   currentSessionMessageProjections,
+  foldSessionTitle,
   Session,
   type SessionEvent,
   type SessionHeader,
   type SessionId,
   type SessionLogOffset,
+  type SessionTitle,
 } from "@quorvane-ai/kiv-session";
 import { type Context, Service } from "@quorvane-ai/trellon";
 import { assertConfig, Config, type SessionQueryConfig } from "./config.ts";
@@ -16,7 +18,6 @@ import { SessionCorpus, type SettledRead } from "./session-corpus.ts";
 import { materializeSessionResultFilters, sessionPredicate, type SessionResultFilter } from "./session-filters.ts";
 import type { SessionObservation } from "./session-observation.ts";
 import type { SessionRecord } from "./session-record.ts";
-import { type SessionTitle, titleIn } from "./session-title.ts";
 
 declare module "@quorvane-ai/trellon" {
   interface Context {
@@ -160,7 +161,7 @@ export class SessionQueryEngine extends Service {
 
   readTitleSnapshots(sessionIds: readonly SessionId[], signal?: AbortSignal): Promise<SettledRead<TitleReading>[]> {
     const read = ({ header, events }: { header: SessionHeader; events: readonly SessionEvent[] }): TitleReading => {
-      const title = titleIn(events);
+      const title = foldSessionTitle(events);
       return { session: { ...header }, ...(title && { title }) };
     };
     return this.corpus.readEach(sessionIds, read, signal);

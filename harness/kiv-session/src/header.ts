@@ -1,6 +1,6 @@
 import { win32 } from "node:path";
 import type { SessionId } from "@quorvane-ai/kiv-brand";
-import { hasIntrinsicConstructor, isCount, type JsonObject, snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
+import { isCount, isJsonObject, isPlainJsonRecord, snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
 import { SESSION_FORMAT_VERSION } from "./version.ts";
 
 /** What a session is. It never changes. */
@@ -59,17 +59,16 @@ export function snapshotSessionHeader(id: SessionId, source?: SessionHeader): Se
 
 /** The header of a session that was read back from somewhere. */
 export function validateRestoredSessionHeader(id: SessionId, header: unknown): SessionHeader {
-  if (typeof header === "object" && header !== null && !isPlainRecord(header)) {
+  if (typeof header === "object" && header !== null && !isPlainJsonRecord(header)) {
     throw new Error("session header is not a plain JSON record");
   }
   return checkedHeader(id, header);
 }
 
-function checkedHeader(id: SessionId, value: unknown): SessionHeader {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) {
+function checkedHeader(id: SessionId, given: unknown): SessionHeader {
+  if (!isJsonObject(given)) {
     throw new Error("session header must be a JSON object");
   }
-  const given = value as JsonObject;
   const header: Record<string, unknown> = {};
   for (const [name, [holds, demand]] of Object.entries(HEADER_RULES)) {
     const member = given[name];
@@ -78,9 +77,4 @@ function checkedHeader(id: SessionId, value: unknown): SessionHeader {
   }
   if (header.id !== id) throw new Error(`session header id "${String(header.id)}" does not match session "${id}"`);
   return Object.freeze(header) as unknown as SessionHeader;
-}
-
-function isPlainRecord(value: object): boolean {
-  const prototype: object | null = Object.getPrototypeOf(value);
-  return prototype === null || prototype === Object.prototype || hasIntrinsicConstructor(prototype, "Object");
 }

@@ -67,6 +67,7 @@ export type {
 } from "./session-events.ts";
 export { SessionPreparation, type SessionPreparationOptions } from "./session-preparation.ts";
 export { type PrepareOptions, SessionStore, SessionStore as default } from "./session-store.ts";
+export { foldSessionTitle, type SessionTitle } from "./session-title.ts";
 export { Session } from "./session.ts";
 export { materializeCreateHeader, sessionFormatVersionRefusal, validateStoredEvents } from "./stored-events.ts";
 export { surfaceOpOf, validateSurfaceMetadata } from "./surface-op.ts";

@@ -87,6 +87,8 @@ export interface SessionEvents {
   "session/title-llm-request": {
     readonly messages: readonly ModelMessage[];
     readonly messageSeqs?: readonly SessionSeq[];
+    /** The model that was asked. */
+    readonly route?: { readonly provider: string; readonly model: string };
   };
 
   "image/offload": { readonly targets: readonly ImageOffloadTarget[] };

@@ -1,4 +1,6 @@
-import type { SessionEvent, SessionSeq, TitleSource } from "@quorvane-ai/kiv-session";
+import type { SessionSeq } from "@quorvane-ai/kiv-brand";
+import type { SessionEvent } from "./event.ts";
+import type { TitleSource } from "./session-events.ts";
 
 export interface SessionTitle {
   readonly title: string;
@@ -10,7 +12,7 @@ export interface SessionTitle {
 }
 
 /** The title that a log gives its session, if it gives one. */
-export function titleIn(events: readonly SessionEvent[]): SessionTitle | undefined {
+export function foldSessionTitle(events: readonly SessionEvent[]): SessionTitle | undefined {
   const event = events.findLast(({ type }) => type === "session/title");
   if (event?.type !== "session/title") return undefined;
   return { ...event.data, eventSeq: event.seq, updatedAt: event.time };

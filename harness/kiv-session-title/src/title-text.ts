@@ -1,0 +1,26 @@
+import { stripVTControlCharacters } from "node:util";
+import { assertPositiveInteger } from "@quorvane-ai/kiv-util-timeout";
+
+/** Titles are printed in terminals and lists, where these could move the cursor or turn their neighbours around. */
+const CONTROLS = /(?!\s)[\p{Cc}\p{Bidi_Control}]/gu;
+const VISIBLE = /[^\s\p{Default_Ignorable_Code_Point}]/u;
+
+/** One line without control characters, of at most `maxBytes` if that is given. Empty when nothing of it can be seen. */
+export function normalizeSessionTitle(text: string, maxBytes?: number): string {
+  const line = stripVTControlCharacters(text).toWellFormed().replace(CONTROLS, "").replace(/\s+/g, " ").trim();
+  const title = maxBytes === undefined ? line : truncateTitleUtf8(line, maxBytes).trimEnd();
+  return VISIBLE.test(title) ? title : "";
+}
+
+/** The longest start of whole characters that takes at most `maxBytes` in UTF-8. */
+export function truncateTitleUtf8(input: string, maxBytes: number): string {
+  assertPositiveInteger("maxBytes", maxBytes);
+  if (Buffer.byteLength(input) <= maxBytes) return input;
+  // The encoder stops before a character that doesn't fit as a whole.
+  const { read } = new TextEncoder().encodeInto(input, new Uint8Array(maxBytes));
+  return input.slice(0, read);
+}
+
+export function fallbackTitle(prompt: string, maxWords: number, maxBytes: number): string {
+  return normalizeSessionTitle(prompt, maxBytes).split(" ").slice(0, maxWords).join(" ");
+}

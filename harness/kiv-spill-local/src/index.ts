@@ -1,0 +1,1 @@
+export { LocalSpillStore, LocalSpillStore as default } from "./local-spill-store.ts";
