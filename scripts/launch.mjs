@@ -62,5 +62,7 @@ function run(name, programArgs) {
   const isInTerminal = [0, 1, 2].some((descriptor) => isatty(descriptor));
   for (const signal of ["SIGINT", "SIGHUP"]) process.on(signal, () => isInTerminal || child.kill(signal));
   process.on("SIGTERM", () => child.kill("SIGTERM"));
+  // This process was started without the flag. With a listener, the signal opens no debugger here either.
+  process.on("SIGUSR1", () => {});
   child.on("exit", (code, signal) => process.exit(code ?? 128 + constants.signals[signal]));
 }

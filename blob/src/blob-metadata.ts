@@ -1,7 +1,7 @@
 import { BlobError } from "./blob-error.ts";
 import { blobUri } from "./blob-key.ts";
 
-/** What a caller tells about a body. */
+/** The metadata that a caller gives with a body. */
 export interface BlobMeta {
   /** The data subject that the body is about. */
   subject_ref?: string;

@@ -79,7 +79,7 @@ export abstract class BlobStore {
   /** A direct address that works for a while, if there can be one. */
   abstract presign(key: string, options?: PresignOptions): Promise<string | undefined>;
   abstract describe(): BlobStoreDescription;
-  /** Whether the storage answers. A store that is always there doesn't tell. */
+  /** Whether the storage answers. Absent for a store that is always there. */
   reachable?(): Promise<boolean>;
 
   protected abstract write(key: string, blob: StoredBlob): Promise<void>;

@@ -17,7 +17,7 @@ export interface LocalBlobStoreOptions extends BlobStoreOptions {
   directory: string;
 }
 
-/** What stands before the body in a blob's file, as JSON after four bytes with its length. */
+/** The header of a blob's file, as JSON after four bytes with its length. */
 interface FileHeader extends StoredHead {
   key: string;
 }

@@ -16,7 +16,7 @@ export function decodeKey(text: string): Buffer | undefined {
   return key.length === 32 ? key : undefined;
 }
 
-/** Encrypts with a 32-byte key. Only who names the same binding can open the result. */
+/** Encrypts with a 32-byte key. Decrypting takes the same binding, the cipher's associated data. */
 export function encryptBytes(key: Uint8Array, plain: Uint8Array, binding = ""): Ciphertext {
   const iv = randomBytes(IV_LENGTH);
   const cipher = createCipheriv(CIPHER, key, iv).setAAD(Buffer.from(binding));

@@ -17,7 +17,7 @@ export interface JsonFile<Value> {
 }
 
 export interface JsonFileOptions {
-  /** Told of a damaged file, after that was set aside. */
+  /** Called for a damaged file, after that was set aside. */
   report(what: string, error: unknown): void;
 }
 

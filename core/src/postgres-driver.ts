@@ -82,7 +82,7 @@ async function send(client: Client, text: string, parameters: Exclude<SqlParamet
 }
 
 async function abandon(pool: postgres.Sql): Promise<void> {
-  // What went before matters, not whether the goodbye was heard.
+  // The earlier outcome matters, not a failure to close the connection.
   await pool.end({ timeout: FAILED_CLOSE_GRACE_SECONDS }).catch(() => {});
 }
 
@@ -110,7 +110,7 @@ class PgExecutor implements SqlExecutor {
 
   protected async execute<Row>(text: string, parameters: SqlParameter[]): Promise<Row[] & { count: number }> {
     try {
-      // What a row holds is known to who wrote the statement.
+      // The statement's author vouches for the type of its rows.
       return (await send(this.client, text, parameters.map(bound))) as unknown as Row[] & { count: number };
     } catch (error) {
       throw wrapError(error);

@@ -1,6 +1,6 @@
 import type { SqlDialect } from "./sql-driver.ts";
 
-// Pieces of SQL that no translation of the finished text could find. Their arguments are a store's own names and
+// Dialect-specific SQL that translating a finished statement can't give. The arguments are a store's own names and
 // expressions, never outside input.
 
 /** Writes a row, or all of its columns anew where one with the same keys exists. */

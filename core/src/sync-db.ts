@@ -24,7 +24,7 @@ const holders = new WeakMap<DatabaseSync, object>();
 /** The connections on which a synchronous transaction was begun. */
 const begun = new WeakSet<DatabaseSync>();
 
-/** Keeps everybody else off the connection. `undefined` lets them on again. */
+/** Reserves the connection for one transaction. `undefined` releases it. */
 export function holdConnection(connection: DatabaseSync, transaction: object | undefined): void {
   if (transaction) holders.set(connection, transaction);
   else holders.delete(connection);
@@ -84,7 +84,7 @@ function syncStatement<Row>(connection: DatabaseSync, text: string, use: Use): S
   };
   return {
     run: (...parameters) => use(() => ({ changes: Number(statement.run(...boundAll(parameters)).changes) })),
-    // What a row holds is known to who wrote the statement.
+    // The statement's author vouches for the type of its rows.
     get: (...parameters) => use(() => statement.get(...boundAll(parameters)) as Row | undefined),
     all: (...parameters) => use(() => statement.all(...boundAll(parameters)) as Row[]),
   };

@@ -3,7 +3,7 @@ import { DataError } from "./data-error.ts";
 
 const ALGORITHM = "aes-256-gcm";
 
-/** What stands in a record's body for a personal field. */
+/** The encrypted form of a personal field in a record's body. */
 export interface EncryptedValue {
   __enc: typeof ALGORITHM;
   key_id: string;

@@ -13,7 +13,7 @@ interface Query {
 
 /** The rows of a statement: `yield*` it, as one would await it. */
 export function* query<Row>(text: string, ...parameters: SqlParameter[]): SqlWork<Row[]> {
-  // What a row holds is known to who wrote the statement.
+  // The statement's author vouches for the type of its rows.
   return (yield { text, parameters }) as Row[];
 }
 

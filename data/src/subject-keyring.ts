@@ -41,7 +41,7 @@ export class SubjectKeyring {
     return this.change(this.keys.destroy(subject));
   }
 
-  /** Destroys the keys that the events name, and tells for each whether it was news. */
+  /** Destroys the keys that the events name, and answers for each whether it was new here. */
   replay(events: readonly Tombstone[]): boolean[] {
     return this.change(this.keys.replay(events));
   }

@@ -1,6 +1,6 @@
 import type { EventEnvelope, EventInput } from "@plenvaro/contracts";
 
-/** What a module gets from the kernel: its voice in the journal, and an end for what it starts. */
+/** What a module gets from the kernel: a way to append to the journal, and disposal of what it starts. */
 export interface ModuleContext {
   /** Gives the event as it was stored. */
   trace(event: Pick<EventInput, "workspace_id" | "type" | "actor" | "payload">): Promise<EventEnvelope>;
@@ -12,7 +12,7 @@ export interface HelloConfig {
   greeting: string;
 }
 
-/** The greeting in force in each workspace, and the event that tells of it. */
+/** The greeting in force in each workspace, and the event that records it. */
 export const greetings = new Map<string, { greeting: string; event_id: string }>();
 
 /** The smallest module: it says hello, and leaves nothing behind. */

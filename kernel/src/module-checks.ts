@@ -2,6 +2,7 @@ import { hash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { resolve } from "node:path";
 import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
+import { isRecord } from "@quorvane-ai/kiv-util-values";
 import type * as Semver from "semver";
 import { messageOf, type ModuleEntry } from "./module-manifest.ts";
 
@@ -18,7 +19,7 @@ export interface TrustRules {
 }
 
 export function checkShape(module: ModuleEntry): string | undefined {
-  if (typeof module !== "object" || module === null || Array.isArray(module)) return "a module must be a mapping";
+  if (!isRecord(module)) return "a module must be a mapping";
   if (!isText(module.id)) return "a module needs an id";
   if (!isText(module.entry)) return "a module needs the path of its entry file";
   return undefined;

@@ -1,6 +1,9 @@
 import { readFileSync } from "node:fs";
-import { parse } from "yaml";
+import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
+import type * as Yaml from "yaml";
 import { invalidInput } from "./kernel-error.ts";
+
+const yaml = createLazyRequire<typeof Yaml>("yaml", import.meta.url);
 
 /** An add-on module as a manifest lists it. What its members hold is checked later, one module at a time. */
 export interface ModuleEntry {
@@ -24,7 +27,7 @@ export function readManifest(path: string): ModuleEntry[] {
 
 function contentOf(path: string): unknown {
   try {
-    return parse(readFileSync(path, "utf8"));
+    return yaml().parse(readFileSync(path, "utf8"));
   } catch (error) {
     throw invalidInput(`cannot read module manifest ${path}: ${messageOf(error)}`, error);
   }

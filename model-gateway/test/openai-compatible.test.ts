@@ -24,7 +24,7 @@ test("tools travel under their wire names, and their images behind the last resu
     ...hello.messages,
     calling("c1", "c2"),
     { role: "tool", tool_call_id: "c1", content: [image] },
-    { role: "tool", tool_call_id: "c2", content: [{ type: "text", text: "seen" }, image] },
+    { role: "tool", tool_call_id: "c2", content: [{ type: "text", text: "seen \ud83d" }, image] },
   ];
   const tool_choice = { type: "tool", name: "shop.get_order" } as const;
   const answer = await source(server).complete({ messages, meta, tools: [...tools, ...tools], tool_choice });
@@ -36,7 +36,7 @@ test("tools travel under their wire names, and their images behind the last resu
   const shown = { type: "image_url", image_url: { url: `data:image/png;base64,${ONE_PIXEL_PNG}` } };
   assert.partialDeepStrictEqual(server.requests[0]?.body.messages, [
     { role: "tool", content: TOOL_IMAGE_PLACEHOLDER },
-    { role: "tool", content: "seen" },
+    { role: "tool", content: "seen \ufffd" },
     { role: "user", content: [{ text: TOOL_IMAGES_LEAD }, shown, shown] },
   ]);
   await assert.rejects(

@@ -1,7 +1,7 @@
 import { type FileHandle, open } from "node:fs/promises";
+import { withLfEndings } from "@quorvane-ai/kiv-fs";
 import { assertNotAborted, isOsError } from "./failures.ts";
 import { READ_FLAGS } from "./read-file.ts";
-import { withLfEndings } from "./text-content.ts";
 
 export const DEFAULT_DIFF_BASIS_BYTES = 1024 * 1024;
 export const MAX_DIFF_BASIS_BYTES = 256 * 1024 * 1024;

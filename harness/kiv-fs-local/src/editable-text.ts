@@ -1,10 +1,10 @@
 import { readFile } from "node:fs/promises";
-import type { FsLiteralEdit, FsTarget } from "@quorvane-ai/kiv-fs";
+import { type FsLiteralEdit, type FsTarget, withLfEndings } from "@quorvane-ai/kiv-fs";
 import { boundedDiff } from "@quorvane-ai/kiv-fs-patch";
 import { diffArrays } from "diff";
 import { assertNotAborted, fsErrorFromErrno } from "./failures.ts";
 import { READ_FLAGS } from "./read-file.ts";
-import { binaryFile, StrictDecoder, withLfEndings } from "./text-content.ts";
+import { binaryFile, StrictDecoder } from "./text-content.ts";
 
 const BYTE_ORDER_MARK = "\uFEFF";
 

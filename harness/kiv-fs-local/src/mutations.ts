@@ -1,5 +1,6 @@
 import { rm } from "node:fs/promises";
 import {
+  applyLiteralEdit,
   type FsDeleteResult,
   type FsEditResult,
   FsError,
@@ -8,6 +9,7 @@ import {
   type FsVersionExpectation,
   type FsWriteExpectation,
   type FsWriteResult,
+  withLfEndings,
 } from "@quorvane-ai/kiv-fs";
 import { type DiffBasisOptions, readTextForDiff } from "./diff-basis.ts";
 import { readForEdit } from "./editable-text.ts";
@@ -22,9 +24,7 @@ import {
 } from "./failures.ts";
 import { type FileProbe, probe } from "./file-probe.ts";
 import { withHeldDirectory } from "./held-directory.ts";
-import { applyLiteralEdit } from "./literal-edit.ts";
 import { publishFile } from "./publish-file.ts";
-import { withLfEndings } from "./text-content.ts";
 
 /** Each of these expects that its caller holds the locks of the targets. */
 

@@ -41,8 +41,3 @@ export class StrictDecoder {
     }
   }
 }
-
-/** The one form in which texts are compared and edited. */
-export function withLfEndings(text: string): string {
-  return text.replaceAll("\r\n", "\n");
-}

@@ -1,6 +1,7 @@
 export type { FsActor, FsObservation } from "./events.ts";
 export type { FileSystem, FsByteRange, FsPathOptions, FsResolveOptions } from "./file-system.ts";
 export { FS_ERROR_CODES, FsError, type FsErrorCode } from "./fs-error.ts";
+export { applyLiteralEdit, withLfEndings } from "./literal-edit.ts";
 export type {
   FsDeleteResult,
   FsEditResult,

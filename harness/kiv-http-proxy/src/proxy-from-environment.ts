@@ -12,7 +12,7 @@ import {
 import type { ProxyDiagnostic } from "./proxy-url.ts";
 
 export interface ProxyOptions extends DispatcherOptions {
-  /** Hears of variables that can't be followed. By default they are warnings of the process. */
+  /** Called for variables that can't be used. By default they are warnings of the process. */
   readonly report?: (diagnostic: ProxyDiagnostic) => void;
 }
 
@@ -26,7 +26,7 @@ export async function installProxyFromEnvironment(options: ProxyOptions = {}): P
   };
 }
 
-/** A way out that follows the proxy variables of an environment. Whoever asked for it closes it. */
+/** A dispatcher that follows the proxy variables of an environment. Whoever asked for it closes it. */
 export function createRouteDispatcher(env: EnvironmentAccessor, options: ProxyOptions = {}): Promise<Dispatcher> {
   return createPolicyDispatcher(resolveAndReport(env, options), options);
 }

@@ -1,7 +1,7 @@
 import { type FinishReason, LlmError, type StreamChunk, type TokenUsage } from "@quorvane-ai/kiv-llm";
 import { type ErrorSanitizer, WireCallIds } from "@quorvane-ai/kiv-llm/wire";
 import { deadline } from "@quorvane-ai/kiv-util-timeout";
-import { isJsonObject, type JsonObject, type JsonValue, waitFor } from "@quorvane-ai/kiv-util-values";
+import { isCount, isJsonObject, type JsonObject, type JsonValue, waitFor } from "@quorvane-ai/kiv-util-values";
 import { malformed, parseSse, record, text } from "./event-stream.ts";
 import { jsonText } from "./json-text.ts";
 import { streamedError } from "./provider-error.ts";
@@ -145,9 +145,8 @@ export function updateUsage(usage: UsageRecord, wire: JsonValue | undefined): vo
   for (const [member, wireMember] of COUNTS) {
     const value = counts[wireMember];
     if (value == null) continue;
-    if (!Number.isSafeInteger(value) || Number(value) < 0)
-      throw malformed(`Quorvane Messages SSE: invalid ${wireMember}`);
-    usage[member] = Number(value);
+    if (!isCount(value)) throw malformed(`Quorvane Messages SSE: invalid ${wireMember}`);
+    usage[member] = value;
   }
 }
 

@@ -1,6 +1,6 @@
 import { type AssistantMessage, type ContentBlock, LlmError, parseArguments } from "@quorvane-ai/kiv-llm";
 import { type WireCallIds, wireToolName } from "@quorvane-ai/kiv-llm/wire";
-import type { JsonObject } from "@quorvane-ai/kiv-util-values";
+import { isJsonObject, type JsonObject } from "@quorvane-ai/kiv-util-values";
 import { type ReplayEntry, validateReplay } from "./replay-state.ts";
 import type { WireAssistantBlock } from "./wire-block.ts";
 
@@ -59,6 +59,5 @@ function wireBlock(block: ContentBlock, replay: ReplayEntry | undefined, callIds
  */
 function toolInput(text: string): JsonObject {
   const input = parseArguments(text);
-  const isObject = typeof input === "object" && input !== null && !Array.isArray(input);
-  return isObject ? input : { arguments: text };
+  return isJsonObject(input) ? input : { arguments: text };
 }

@@ -2,6 +2,8 @@ import { LlmError } from "@quorvane-ai/kiv-llm";
 import { isJsonObject, type JsonObject, type JsonValue } from "@quorvane-ai/kiv-util-values";
 import { createParser, type EventSourceMessage } from "eventsource-parser";
 
+const LONGEST_EVENT = 32 * 1024 * 1024;
+
 /**
  * The events of an answer, as many at a time as have arrived. They are read one by one as the caller takes them, so that
  * a malformed one doesn't take along those before it. `activity` is called for comments too.
@@ -11,7 +13,14 @@ export async function* parseSse(
   activity: () => void,
 ): AsyncGenerator<Iterable<JsonObject>, void, undefined> {
   let frames: EventSourceMessage[] = [];
-  const parser = createParser({ onEvent: (frame) => frames.push(frame), onComment: activity });
+  const parser = createParser({
+    onEvent: (frame) => frames.push(frame),
+    onComment: activity,
+    maxBufferSize: LONGEST_EVENT,
+    onError: ({ type }) => {
+      if (type === "max-buffer-size-exceeded") throw malformed("Quorvane Messages SSE: an event has no end");
+    },
+  });
   const decoder = new TextDecoder();
   for await (const bytes of body) {
     parser.feed(decoder.decode(bytes, { stream: true }));

@@ -1,4 +1,5 @@
 import { MAX_TIMER_DELAY_MS } from "@quorvane-ai/kiv-util-timeout";
+import { isCount } from "@quorvane-ai/kiv-util-values";
 import { Schema } from "@quorvane-ai/plaxen";
 
 const DEFAULT_MODELS_TIMEOUT_MS = 10_000;
@@ -24,7 +25,7 @@ export function resolveListingTiming(
   if (!Number.isFinite(timeoutMs) || timeoutMs <= 0 || timeoutMs > MAX_TIMER_DELAY_MS) {
     throw new Error(`${owner}: modelsTimeoutMs must be a positive finite number no greater than ${MAX_TIMER_DELAY_MS}`);
   }
-  if (!Number.isSafeInteger(maxAgeMs) || maxAgeMs < 0) {
+  if (!isCount(maxAgeMs)) {
     throw new Error(`${owner}: modelsMaxAgeMs must be a non-negative safe integer`);
   }
   return { timeoutMs, maxAgeMs };

@@ -4,18 +4,18 @@ import type { JsonObject, JsonValue } from "@quorvane-ai/kiv-util-values";
 import { errorOf, providerErrorDetail, providerErrorMessage, readErrorBody } from "./error-detail.ts";
 import { jsonText } from "./json-text.ts";
 
-const CODES_BY_TYPE: Readonly<Record<string, string>> = {
-  authentication_error: "AUTH",
-  permission_error: "AUTH",
-  rate_limit_error: "RATE_LIMIT",
-  api_error: "SERVER",
-  overloaded_error: "SERVER",
-};
+const CODES_BY_TYPE = new Map([
+  ["authentication_error", "AUTH"],
+  ["permission_error", "AUTH"],
+  ["rate_limit_error", "RATE_LIMIT"],
+  ["api_error", "SERVER"],
+  ["overloaded_error", "SERVER"],
+]);
 
 /** The error that ends an answer which has begun. */
 export function streamedError(event: JsonObject, sanitizer: ErrorSanitizer): LlmError {
   const detail = sanitizer.sanitize(providerErrorDetail(event));
-  const code = CODES_BY_TYPE[jsonText(errorOf(event).type)] ?? "INVALID_REQUEST";
+  const code = CODES_BY_TYPE.get(jsonText(errorOf(event).type)) ?? "INVALID_REQUEST";
   return new LlmError(`Quorvane ended the answer with an error: ${detail || "no detail"}`, refine(code, detail));
 }
 

@@ -1,4 +1,5 @@
 import { type CallOptions, errorChain, LlmError } from "@quorvane-ai/kiv-llm";
+import { wellFormedJson } from "@quorvane-ai/kiv-llm/wire";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 
 /** What extensions add to a request. */
@@ -34,11 +35,11 @@ export async function prepareRequestExtensions(
     throw new LlmError(message, "REQUEST_EXTENSION");
   }
   try {
-    const payload = JSON.stringify({ ...body, ...extension.fields });
+    const payload = wellFormedJson({ ...body, ...extension.fields });
     return { payload, accept: async () => acknowledge(extension, onUnaccepted) };
   } catch (error) {
     onOmitted(names, error);
-    return { payload: JSON.stringify(body), accept: async () => undefined };
+    return { payload: wellFormedJson(body), accept: async () => undefined };
   }
 }
 

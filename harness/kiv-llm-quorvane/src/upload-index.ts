@@ -1,5 +1,5 @@
 import { HarnessError } from "@quorvane-ai/kiv-error";
-import { isJsonObject } from "@quorvane-ai/kiv-util-values";
+import { isCount, isJsonObject } from "@quorvane-ai/kiv-util-values";
 
 /** Remembers that an image version was uploaded. Times are in seconds since the epoch. */
 export interface UploadRecord {
@@ -87,7 +87,7 @@ function parseRecord(value: unknown): UploadRecord {
     matches(variantId, CONTENT_ID) &&
     typeof fileId === "string" &&
     fileId !== "" &&
-    [bytes, createdAt, expiresAt].every((count) => Number.isSafeInteger(count) && Number(count) >= 0);
+    [bytes, createdAt, expiresAt].every(isCount);
   if (!isValid) throw new InvalidUploadIndexError("upload index contains an invalid record");
   return { scope, attachmentId, variantId, fileId, bytes, createdAt, expiresAt } as UploadRecord;
 }

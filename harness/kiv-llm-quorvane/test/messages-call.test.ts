@@ -91,6 +91,7 @@ test("failures of the provider and of the connection have their codes", async (t
       { raw: 'event: error\ndata: {"type":"error","error":{"type":"overloaded_error","message":"busy"}}\n\n' },
       "SERVER",
     ],
+    [{ raw: 'data: {"type":"error","error":{"type":"constructor"}}\n\n' }, "INVALID_REQUEST"],
     [{ text: "half", end: "cut" }, "TRANSPORT"],
     [{ text: "half", end: "reset" }, "TRANSPORT"],
     [{ text: "No.", stopReason: "refusal", stopDetails: { explanation: "weapons" } }, "CONTENT_REFUSED"],
@@ -105,6 +106,19 @@ test("failures of the provider and of the connection have their codes", async (t
     server.answers.push(answer);
     assert.equal(await failureOf(root.llm.stream({ ...route, messages: [says("Hi")] })), code, JSON.stringify(answer));
   }
+});
+
+test("an event without an end isn't buffered for ever", async (t) => {
+  const { root } = await connectLlm(t, { answers: [{ raw: `data: ${"x".repeat(33 * 2 ** 20)}` }] });
+  assert.equal(await failureOf(root.llm.stream({ ...route, messages: [says("Hi")] })), "MALFORMED_RESPONSE");
+});
+
+test("half an emoji goes out as a replacement character", async (t) => {
+  const { root, server } = await connectLlm(t, { answers: [{ text: "Hm." }] });
+  await finishOf(root.llm.stream({ ...route, messages: [says("\ud83d, \\\ude00, 😀 and \\ud83d")] }));
+  assert.deepEqual(server.requests[0]?.body.messages, [
+    { role: "user", content: [{ type: "text", text: "\ufffd, \\\ufffd, 😀 and \\ud83d" }] },
+  ]);
 });
 
 test("a malformed event that echoes the key doesn't show it", async (t) => {
@@ -153,7 +167,8 @@ test("a provider's error is kept short, without the key and without control char
 
   // This body never ends: whoever reads it whole waits until the time is up.
   await using endless = createServer((_, response) => {
-    response.writeHead(400).write(`{"error":{"message":${JSON.stringify(long)}`);
+    // Some JSON encoders escape more characters than they have to.
+    response.writeHead(400).write(`{"error":{"message":${JSON.stringify(long).replaceAll("-", "\\u002D")}`);
   }).listen(0, "127.0.0.1");
   await once(endless, "listening");
   const baseURL = `http://127.0.0.1:${(endless.address() as AddressInfo).port}`;

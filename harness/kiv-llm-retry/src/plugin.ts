@@ -17,7 +17,7 @@ async function decide(
   { agent: { session }, failure, signal }: RequestError,
   next: () => Promise<RequestErrorDecision>,
 ): Promise<RequestErrorDecision> {
-  // Whoever can mend the failure goes first: a request that stays the same would only fail again.
+  // Listeners that can repair the failure go first: a request that stays the same would only fail again.
   const decision = await next();
   if (decision.kind === "retry" || signal.aborted) return decision;
 

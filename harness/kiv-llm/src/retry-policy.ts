@@ -1,4 +1,5 @@
 import { assertTimeoutMs } from "@quorvane-ai/kiv-util-timeout";
+import { isCount } from "@quorvane-ai/kiv-util-values";
 
 /** How long to wait between attempts: longer each time, up to a limit. */
 export interface Backoff {
@@ -42,7 +43,7 @@ export function resolveRetryPolicy(config: RetryPolicyConfig = {}, path: string)
     retryableCodes = DEFAULT_RETRYABLE_CODES,
     ...backoff
   } = rest as Partial<BoundedRetry>;
-  if (!Number.isSafeInteger(maxRetries) || maxRetries < 0) {
+  if (!isCount(maxRetries)) {
     throw new Error(`${path}.maxRetries must be a non-negative integer`);
   }
   if (!Array.isArray(retryableCodes) || !retryableCodes.every((code) => typeof code === "string" && code !== "")) {

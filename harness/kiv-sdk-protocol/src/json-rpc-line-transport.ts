@@ -45,7 +45,7 @@ export class JsonRpcLineTransport {
     this.settleEnded = resolve;
     this.input = input;
     this.output = output;
-    // These stay for good: a stream may break after the transport was closed, and an unheard error ends the process.
+    // These stay for good: a stream may break after the transport was closed, and an unhandled error ends the process.
     output.on("error", this.end);
     input.on("error", this.end);
   }
@@ -131,7 +131,7 @@ export class JsonRpcLineTransport {
     if (typeof method === "string") {
       const params = isRecord(message["params"]) ? message["params"] : {};
       if (hasId) void this.answer(id, method, params);
-      else void this.tell(method, params);
+      else void this.handleNotification(method, params);
     } else if (hasId) {
       const waiter = this.takeWaiter(id);
       if (isRecord(message["error"])) waiter?.reject(new JsonRpcResponseError(message["error"]));
@@ -154,7 +154,7 @@ export class JsonRpcLineTransport {
     }
   }
 
-  private async tell(method: string, params: Params): Promise<void> {
+  private async handleNotification(method: string, params: Params): Promise<void> {
     try {
       await this.notificationHandler?.(method, params);
     } catch (error) {

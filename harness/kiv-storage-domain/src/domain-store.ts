@@ -44,7 +44,7 @@ export class DomainStore {
       this.observer.written(changes);
       return changes;
     });
-    // Its caller hears of a failure; the next write only has to wait.
+    // Its caller gets the failure; the next write only has to wait.
     this.lastWrite = writing.catch(() => {});
     return writing;
   }

@@ -57,7 +57,7 @@ export class DomainFacility {
       throw new DomainError("already-open", `domain '${name}' is already open; close it first`);
     const opening = this.openStore(spec);
     this.stores.set(name, opening);
-    // The caller hears of a failure below.
+    // The caller gets the failure below.
     opening.catch(() => this.stores.delete(name));
     return new Domain(await opening, spec);
   }
@@ -65,7 +65,7 @@ export class DomainFacility {
   /** Ends what is still open, and opens nothing from now on. */
   async close(): Promise<void> {
     this.isClosed = true;
-    // An opening that failed told its caller, and left nothing to close.
+    // A failed open has rejected to its caller, and left nothing to close.
     const openings = await Promise.allSettled(this.stores.values());
     const closings = openings.flatMap((opening) => (opening.status === "fulfilled" ? [opening.value.close()] : []));
     await Promise.allSettled(closings);

@@ -1,3 +1,4 @@
+import { applyLiteralEdit, withLfEndings } from "@quorvane-ai/kiv-fs";
 import { defineTool, ToolArgsError } from "@quorvane-ai/kiv-tools";
 import type { Context } from "@quorvane-ai/trellon";
 import { diffsOf, presentDiffs } from "./change-diffs.ts";
@@ -38,12 +39,15 @@ export const editTool = (ctx: Context, sandbox: FsSandboxController) =>
       locations: [{ path }],
     }),
     presentResult: (_, result) => presentDiffs(result),
-    async checkEscalation({ file_path: path, old_string: oldString, new_string: newString }, execution) {
+    async checkEscalation({ file_path: path, old_string: oldString, new_string: newString, replace_all }, execution) {
       validateEdit(path, oldString, newString);
       const target = await resolveTarget(ctx, path, execution);
       await sandbox.check(target, execution, async () => {
         const expectation = await ctx.waterfall("fs/edit-intent", target, execution, async () => undefined);
         await assertAsExpected(ctx, target, expectation, execution);
+        // A dry run: it throws when old_string isn't there, or is there too often.
+        const text = withLfEndings(await ctx.fs.readText(target, execution.signal));
+        applyLiteralEdit(text, { oldString, newString, replaceAll: replace_all ?? false }, target.displayPath);
       });
     },
     async execute({ file_path: path, old_string: oldString, new_string: newString, replace_all }, execution) {

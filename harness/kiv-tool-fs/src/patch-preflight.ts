@@ -1,5 +1,11 @@
 import { dirname } from "node:path";
-import { FsError, type FsTarget, type FsTargetKey, type FsVersionExpectation } from "@quorvane-ai/kiv-fs";
+import {
+  FsError,
+  type FsTarget,
+  type FsTargetKey,
+  type FsVersionExpectation,
+  withLfEndings,
+} from "@quorvane-ai/kiv-fs";
 import { applyHunks, type PatchHunk, type PatchOperation } from "@quorvane-ai/kiv-fs-patch";
 import type { SandboxPolicy } from "@quorvane-ai/kiv-sandbox-policy";
 import type { ToolExecution } from "@quorvane-ai/kiv-tools";
@@ -140,7 +146,7 @@ export class Preflight {
     }
     // What is deleted needn't be text.
     if (verb === "delete") return { text: "", expectation };
-    const text = (await ctx.fs.readText(target, execution.signal)).replaceAll("\r\n", "\n");
+    const text = withLfEndings(await ctx.fs.readText(target, execution.signal));
     // Those who only read look for zero bytes at the start alone.
     if (text.includes("\0")) throw refuse("binary file", "FS_NOT_TEXT");
     return { text, expectation };

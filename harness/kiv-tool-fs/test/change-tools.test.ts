@@ -97,6 +97,7 @@ test("a refusal of the sandbox reaches the model as such, and a person can lift 
     ["write", { file_path: "../outside", content: "new" }, /denied under workspace-write mode/],
     ["edit", { file_path: "unread", old_string: "old", new_string: "new" }, /has not been read/],
     ["edit", { file_path: "file", old_string: "old", new_string: "old" }, /must differ/],
+    ["edit", { file_path: "file", old_string: "missing", new_string: "new" }, /was not found/],
     ["apply_patch", { patch: patch.replace("-old", "-missing") }, /does not apply/],
   ];
   for (const [name, args, answer] of needless) assert.match(textOf(await call(name, { ...args, ...wider })), answer);

@@ -1,3 +1,4 @@
+export { isPlainJsonRecord } from "@quorvane-ai/kiv-util-values";
 export { type ApprovalAnswer, type ApprovalRequest, ApprovalRequestId } from "./approval-request.ts";
 export type {
   ToolBatch,
@@ -11,7 +12,7 @@ export type {
 } from "./batch.ts";
 export { defineTool, type ToolSpec } from "./define-tool.ts";
 export { assertObjectJsonSchema, assertSupportedJsonSchema } from "./json-schema.ts";
-export { isPlainJsonArray, isPlainJsonRecord, scalarMatches, type ScalarType } from "./plain-json.ts";
+export { isPlainJsonArray, scalarMatches, type ScalarType } from "./plain-json.ts";
 export type { ArgumentsOf, ParameterSpec, PropertySpecs, SchemaSpec, ValueOf } from "./schema-spec.ts";
 export type { FileDiff, FileLocation, ToolCallCard, ToolResultCard } from "./tool-card.ts";
 export type { RegisterOptions, ToolDefinition, ToolOutput } from "./tool-definition.ts";

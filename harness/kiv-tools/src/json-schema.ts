@@ -1,5 +1,5 @@
-import { isJsonValue, type JsonObject } from "@quorvane-ai/kiv-util-values";
-import { isPlainJsonArray, isPlainJsonRecord, type ScalarType, scalarMatches } from "./plain-json.ts";
+import { isJsonValue, isPlainJsonRecord, type JsonObject } from "@quorvane-ai/kiv-util-values";
+import { isPlainJsonArray, type ScalarType, scalarMatches } from "./plain-json.ts";
 import { JsonSchemaError } from "./tool-errors.ts";
 
 const ANNOTATIONS = ["description", "title", "default", "examples"];

@@ -1,9 +1,8 @@
 import { agentCarrier } from "@quorvane-ai/kiv-agent";
 import { parseArguments } from "@quorvane-ai/kiv-llm";
 import { type ScopeCarrier, scopeTarget } from "@quorvane-ai/kiv-scope";
-import type { JsonObject } from "@quorvane-ai/kiv-util-values";
+import { isPlainJsonRecord, type JsonObject } from "@quorvane-ai/kiv-util-values";
 import type { ToolBatch, ToolCall } from "./batch.ts";
-import { isPlainJsonRecord } from "./plain-json.ts";
 import { ToolArgsError, ToolNotFoundError } from "./tool-errors.ts";
 import type { ToolExecution } from "./tool-execution.ts";
 import type { ToolRegistration } from "./tool-layer.ts";
@@ -26,7 +25,7 @@ export interface PendingCall {
   isDispatched: boolean;
 }
 
-/** Calls without an agent reach only those listeners that hear of everybody's calls. */
+/** Calls without an agent reach only the listeners that aren't scoped to one agent. */
 const nobodysCarrier = scopeTarget({}, {});
 
 export function pendingCall(call: ToolCall, batch: ToolBatch, registry: ToolRegistry): PendingCall {

@@ -14,7 +14,7 @@ export interface ToolDefinition<Args = JsonObject, Value = JsonValue> {
   readonly description: string;
   /** The JSON Schema of the arguments. */
   readonly parameters: JsonObject;
-  /** True: the model hears of the tool later, not at the start of the conversation. */
+  /** True: the tool is declared to the model later, not at the start of the conversation. */
   readonly deferLoading?: boolean;
   readonly output: ToolOutput<Args, Value>;
   /** How long a call may take, in milliseconds. */

@@ -1,5 +1,5 @@
-import type { JsonObject } from "@quorvane-ai/kiv-util-values";
-import { isPlainJsonArray, isPlainJsonRecord, type ScalarType, scalarMatches } from "./plain-json.ts";
+import { isPlainJsonRecord, type JsonObject } from "@quorvane-ai/kiv-util-values";
+import { isPlainJsonArray, type ScalarType, scalarMatches } from "./plain-json.ts";
 
 const NOUNS: Readonly<Record<ScalarType, string>> = {
   string: "a string",

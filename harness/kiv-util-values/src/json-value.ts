@@ -1,3 +1,4 @@
+import { isRecord } from "./guards.ts";
 import { hasIntrinsicConstructor } from "./intrinsic-constructor.ts";
 
 export type JsonValue = null | boolean | number | string | JsonValue[] | JsonObject;
@@ -83,6 +84,13 @@ function begin(value: unknown): Copying | undefined {
   const hasHiddenMembers =
     Object.getOwnPropertyNames(value).length !== keys.length || Object.getOwnPropertySymbols(value).length > 0;
   return hasHiddenMembers ? undefined : { source, keys, size: keys.length, next: 0, copy: {} };
+}
+
+/** Whether a value is a key-to-value map, and not an instance of something or a list. Its members aren't looked at. */
+export function isPlainJsonRecord(value: unknown): value is Record<string, unknown> {
+  if (!isRecord(value)) return false;
+  const prototype: object | null = Object.getPrototypeOf(value);
+  return prototype === null || isPlain(prototype, Object.prototype, "Object");
 }
 
 function isPlain(prototype: object | null, own: object, name: "Array" | "Object"): boolean {

@@ -9,7 +9,7 @@ export interface Conflict {
 
 /**
  * Takes out of the journal what the journal's base, which changed from `before` to `after`, has since decided otherwise,
- * and reports it. Where both did the same, the record goes without a word.
+ * and reports it. Where both did the same, the record is dropped silently.
  *
  * @param owns Whether the base decides about a field of an entry; of other fields the journal keeps its own.
  */

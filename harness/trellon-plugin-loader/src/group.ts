@@ -74,7 +74,7 @@ export class EntryGroup {
       if (!known) added.push(entry);
       return entry;
     });
-    // What goes may provide a service that something new provides from now on.
+    // A removed entry may provide a service that a new one provides from now on.
     await Promise.all([
       ...[...gone.values()].flat().map((entry) => entry.stop()),
       ...kept.map(([entry, options]) => entry.makeWayFor(options)),

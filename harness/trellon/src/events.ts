@@ -208,7 +208,7 @@ export class EventsService {
     }
   }
 
-  /** Logs the failure of a listener that nobody waits for. Unheard, it would end the process. */
+  /** Logs the failure of a listener that nobody waits for. Unhandled, it would end the process. */
   private watch(result: unknown): void {
     if (isPromiseLike(result)) result.then(undefined, (error: unknown) => this.ctx.logger.error(error));
   }

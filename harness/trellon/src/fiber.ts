@@ -307,7 +307,7 @@ export class Fiber {
   }
 }
 
-/** Tells observers that a plugin is gone. None of them can keep the others from hearing it. */
+/** Notifies observers that a plugin was disposed. One that throws doesn't stop the others. */
 export function emitPluginDisposed(context: Context, fiber: Fiber): void {
   context.events.announce("internal/plugin", fiber);
 }

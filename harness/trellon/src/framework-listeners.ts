@@ -14,7 +14,7 @@ export function installFrameworkListeners(root: Context, tree: ContextTree): voi
     return fiber.runtime ? resolveConfig(fiber.runtime, config) : config;
   });
 
-  // A plugin that listens for updates hears of its own alone, unless it asks for all with `global`.
+  // A plugin that listens for updates gets only its own, unless it asks for all with `global`.
   install("internal/listener", function (name, listener, { global, prepend }) {
     if (name !== "internal/update" || global) return undefined;
     const { updateHooks } = this.fiber;

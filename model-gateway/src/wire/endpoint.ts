@@ -1,6 +1,6 @@
 import { type JsonObject, REDACTED, redactUrl } from "@plenvaro/contracts";
 import { cutText } from "@plenvaro/contracts/text";
-import { ErrorSanitizer } from "@quorvane-ai/kiv-llm/wire";
+import { ErrorSanitizer, wellFormedJson } from "@quorvane-ai/kiv-llm/wire";
 import { idleWatchdog } from "@quorvane-ai/kiv-util-timeout";
 import { isJsonObject, waitFor } from "@quorvane-ai/kiv-util-values";
 import { GatewayError, messageOf, ProviderError } from "../errors.ts";
@@ -85,7 +85,7 @@ function requestInit(auth: HeaderMap, { body, headers: own = {} }: EndpointReque
   if (body instanceof FormData) headers.delete("content-type");
   // A redirect would carry the key to whichever site it names. Left alone, it fails as its status and isn't retried.
   const init: RequestInit = { method: body ? "POST" : "GET", headers, signal, redirect: "manual" };
-  return body ? { ...init, body: body instanceof FormData ? body : JSON.stringify(body) } : init;
+  return body ? { ...init, body: body instanceof FormData ? body : wellFormedJson(body) } : init;
 }
 
 function httpFailure(endpoint: EndpointOptions, { status, headers }: Response, body: string): Error {

@@ -32,9 +32,10 @@ export class ErrorSanitizer {
   async readBody(response: Response): Promise<string> {
     const head = await headOf(response);
     if (head.length >= LONGEST_BODY) {
-      // The reading may have stopped in the middle of a key.
-      const masked = this.#masked(head);
-      return shortened(masked.slice(0, Math.max(0, masked.length - (this.#spellings[0]?.length ?? 0))));
+      // The reading may have stopped in the middle of a key, and there in the middle of an escape.
+      const masked = this.#masked(withoutOptionalEscapes(head));
+      const unsafe = (this.#spellings[0]?.length ?? 0) + "\\u000".length;
+      return shortened(masked.slice(0, Math.max(0, masked.length - unsafe)));
     }
     try {
       // Escapes can hide a key or a control character until the JSON is parsed.
@@ -44,7 +45,7 @@ export class ErrorSanitizer {
       return this.#masked(JSON.stringify(body));
     } catch {
       // No JSON: the page of a proxy, for instance.
-      return this.sanitize(head);
+      return this.sanitize(withoutOptionalEscapes(head));
     }
   }
 
@@ -70,6 +71,11 @@ async function headOf({ body }: Response): Promise<string> {
     return "";
   }
   return head.slice(0, LONGEST_BODY);
+}
+
+/** For JSON that can't be parsed. Some encoders escape "/", "+" or "=", which would hide a key from the masking. */
+function withoutOptionalEscapes(json: string): string {
+  return json.replaceAll(/\\(?:\/|u[\da-fA-F]{4})/g, (escape) => JSON.parse(`"${escape}"`) as string);
 }
 
 function withoutControlCharacters(text: string): string {

@@ -2,3 +2,4 @@
 export { ErrorSanitizer } from "./error-sanitizer.ts";
 export { retryAfterMs } from "./retry-after.ts";
 export { WireCallIds, wireToolName } from "./tool-identity.ts";
+export { wellFormedJson } from "./well-formed-json.ts";

@@ -1,7 +1,12 @@
-import { FsError, type FsLiteralEdit } from "@quorvane-ai/kiv-fs";
-import { withLfEndings } from "./text-content.ts";
+import { FsError } from "./fs-error.ts";
+import type { FsLiteralEdit } from "./mutation.ts";
 
-/** Replaces literal text. All line endings count as LF. */
+/** The one form in which texts are compared and edited. */
+export function withLfEndings(text: string): string {
+  return text.replaceAll("\r\n", "\n");
+}
+
+/** Replaces literal text in a text with LF endings. All line endings of the edit count as LF. */
 export function applyLiteralEdit(text: string, edit: FsLiteralEdit, displayPath: string): string {
   const oldString = withLfEndings(edit.oldString);
   if (oldString === "") throw new FsError("old_string must be a non-empty string", "FS_EDIT_NOT_FOUND");
