@@ -15,6 +15,10 @@ interface JsonRow {
   json: string;
 }
 
+interface OpenedRow<Item> extends JsonRow {
+  record: Item | undefined;
+}
+
 /** Records as JSON in a table, one a row. What can't be opened with the present key is left out. */
 export class StoredRecords<Item extends { id: string }, Columns extends FilterColumns> {
   private readonly db: SyncDb;
@@ -64,13 +68,31 @@ export class StoredRecords<Item extends { id: string }, Columns extends FilterCo
 
   /** The same by a condition in SQL, which must be the store's own text. */
   select(condition: string, ...parameters: SqlParameter[]): Item[] {
-    return this.statement(`SELECT id, json FROM "${this.table}" WHERE ${condition} ORDER BY rowid`)
-      .all(...parameters)
-      .flatMap((row) => this.open(row) ?? []);
+    return this.rows(condition, parameters).flatMap((row) => this.open(row) ?? []);
+  }
+
+  /**
+   * A `select` for a list that is read again and again. Every call reads the rows, but opens only those that differ
+   * from its last call's. The other records are handed out again, so nobody may change them.
+   */
+  rereader(condition: string): (...parameters: SqlParameter[]) => Readonly<Item>[] {
+    let last = new Map<string, OpenedRow<Item>>();
+    return (...parameters) => {
+      const opened = this.rows(condition, parameters).map((row) => {
+        const known = last.get(row.id);
+        return known?.json === row.json ? known : { ...row, record: this.open(row) };
+      });
+      last = new Map(opened.map((row) => [row.id, row]));
+      return opened.flatMap(({ record }) => record ?? []);
+    };
   }
 
   remove(id: string): boolean {
     return this.statement(`DELETE FROM "${this.table}" WHERE id = ?`).run(id).changes > 0;
+  }
+
+  private rows(condition: string, parameters: SqlParameter[]): JsonRow[] {
+    return this.statement(`SELECT id, json FROM "${this.table}" WHERE ${condition} ORDER BY rowid`).all(...parameters);
   }
 
   private open({ id, json }: JsonRow): Item | undefined {

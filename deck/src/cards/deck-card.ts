@@ -16,8 +16,7 @@ import type { ChatBlock } from "./projection/chat.ts";
 
 export type PriorityBand = "P0" | "P1" | "P2" | "P3";
 
-export const CARD_SOURCES = ["todo", "conversation", "system"] as const;
-export type CardSource = (typeof CARD_SOURCES)[number];
+export type CardSource = "todo" | "conversation" | "system";
 
 /** A card as one person sees it in the workstation. */
 export interface DeckCard {

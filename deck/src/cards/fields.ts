@@ -6,7 +6,8 @@ export type Fields = Record<string, unknown>;
 
 /** The first of the values that is a text, and not empty. */
 export function firstText(...values: unknown[]): string | undefined {
-  return values.find((value): value is string => typeof value === "string" && value !== "");
+  for (const value of values) if (typeof value === "string" && value !== "") return value;
+  return undefined;
 }
 
 export function refOf(value: unknown): RecordRef | undefined {

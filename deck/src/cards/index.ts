@@ -10,7 +10,6 @@ export {
   type SlotMap,
 } from "./content/slots.ts";
 export {
-  CARD_SOURCES,
   type CardDetail,
   type CardSource,
   type CardVersion,
@@ -25,7 +24,7 @@ export {
 export { detailSectionsOfCard } from "./detail/detail-sections.ts";
 export type { DetailSection } from "./detail/section.ts";
 export { stripSecrets } from "./detail/strip-secrets.ts";
-export { type CardAction, labelsFor } from "./keys/actions.ts";
+export { actionsOf, type CardAction, labelsFor } from "./keys/actions.ts";
 export { type BandGroup, groupByBand } from "./keys/bands.ts";
 export { type CardLayout, categoryKey, isQueueCard, layoutFor } from "./keys/card-kinds.ts";
 export { isOutboundPostPayload, verbKey } from "./keys/verbs.ts";
@@ -33,7 +32,7 @@ export { type ChatBlock, type ChatLiveState, withChatLive } from "./projection/c
 export type { ProjectionContext } from "./projection/context.ts";
 export { projectCard } from "./projection/project-card.ts";
 export { type CardFilter, filterCards, type FilteredCards } from "./queue/filter.ts";
-export { foldCards, mergeRuleOf } from "./queue/fold.ts";
+export { foldCards, foldSortedCards, mergeRuleOf } from "./queue/fold.ts";
 export {
   filterInbox,
   type InboxCounts,

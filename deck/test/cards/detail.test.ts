@@ -8,7 +8,7 @@ function section(shown: DeckCard, id: string) {
 }
 
 test("no secret of a payload or a diff is anywhere on the card", () => {
-  const secret = { api_token: "LEAK", clientSecret: "LEAK", _note: "LEAK" };
+  const secret = { api_token: "LEAK", clientSecret: "LEAK", tokenString: "LEAK", _note: "LEAK" };
   const payloads = [
     {
       ...secret,
@@ -19,6 +19,7 @@ test("no secret of a payload or a diff is anywhere on the card", () => {
       extra: secret,
     },
     { field: "api_token", before: "LEAK", after: "LEAK" },
+    { field: "api_token", before: null, after: { body: "LEAK", channel: "LEAK" }, diff_text: "now LEAK" },
   ];
   for (const payload of payloads) {
     const { before, after } = payload;
@@ -27,7 +28,13 @@ test("no secret of a payload or a diff is anywhere on the card", () => {
 });
 
 test("stripping keeps harmless keys, and drops what lies too deep to look at", () => {
-  const harmless = { max_tokens: 5, tag_key: "a", secretary: ["b", { c: null }] };
+  const harmless = {
+    max_tokens: 5,
+    tag_key: "a",
+    cookie_banner: "b",
+    return_authorization: "c",
+    secretary: ["b", { c: null }],
+  };
   assert.deepEqual(stripSecrets({ ...harmless, Password: "x" }), harmless);
   const nested = (levels: number): unknown => (levels === 0 ? "deep" : { a: nested(levels - 1) });
   assert.match(JSON.stringify(stripSecrets(nested(8))), /deep/);

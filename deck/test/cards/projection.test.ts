@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { ApprovalItem, JsonObject, RecordRef } from "@plenvaro/contracts";
+import type { ApprovalItem, JsonObject, JsonValue, RecordRef } from "@plenvaro/contracts";
 import { type CardWiring, type ProjectionContext, withChatLive } from "../../src/cards/index.ts";
 import { card, draft, inHours, item, type ItemParts, routing } from "./fixtures.ts";
 
@@ -117,13 +117,26 @@ test("each kind of change highlights its own fields", () => {
       ["platform=p", "stop_loss=亏", "break_even=1.8"],
     ],
     ["bid_change", { reason: "亏", channel: "x" }, []],
+    ["price_change", { price: 110 }, ["price=100 → 110"]],
+    ["inventory_adjust", { delta: 5 }, ["stock=+5"]],
+    ["reship", { carrier: "Post", tracking_number: "T1" }, ["tracking=Post · T1"]],
+    [
+      "press_release",
+      { cited_count: 2, figure_count: 3, embargo_until: "周五" },
+      ["facts=2/3 个数字有出处", "embargo=周五"],
+    ],
+    [
+      "other",
+      { platform: "forum", venue: "lamps", rules_checked: { reasons: ["不许带链接", "新号不能发帖"] } },
+      ["venue=forum · lamps", "venue_rules=不许带链接、新号不能发帖"],
+    ],
     ["design_variant", { spec_id: "s", n: 4, picked_by: "bo" }, ["spec=s", "variants=4"]],
     ["other", { triage: "complaint", route_to_role: "support" }, ["handoff=support"]],
     ["other", { triage: "spam", route_to_role: "support" }, []],
   ];
   for (const [kind, after, expected] of cases) {
     assert.deepEqual(
-      card({ payload: { kind, after } }).highlights.map(({ type, text }) => `${type}=${text}`),
+      card({ payload: { kind, before: { price: 100 }, after } }).highlights.map(({ type, text }) => `${type}=${text}`),
       expected,
     );
   }
@@ -247,4 +260,13 @@ test("a payload of any shape is projected", () => {
     _translations: { zh: 1 },
   };
   for (const payload of [null, "text", [1], odd]) assert.equal(card({ payload }).layout, "change");
+});
+
+test("a long payload makes a card that grows only with its length", () => {
+  const thread = Array.from({ length: 200_000 }, () => ({ text: "Hi" }));
+  const items = Array.from({ length: 1_000 }, (_, n) => ({ [`field_${n}`]: n }));
+  const payloads: JsonValue[] = [{ items }, { thread }];
+  for (const payload of payloads) {
+    assert.ok(JSON.stringify(card({ payload })).length < 10 * JSON.stringify(payload).length);
+  }
 });

@@ -1,5 +1,5 @@
 import type { WorkstationPort } from "@plenvaro/api";
-import { filterCards, foldCards } from "@plenvaro/deck/cards";
+import { filterCards, foldSortedCards } from "@plenvaro/deck/cards";
 import { cards } from "../cards/feature.ts";
 import { blockOf, queryOf, sectionsOf, summaryOf } from "./dashboard/dashboard.ts";
 import { createHomeTiles } from "./dashboard/home-tiles.ts";
@@ -26,7 +26,7 @@ export function createDeskPort(desk: DeskContext, tilesFile: string): Workstatio
     async cards(caller, id, filter, withBase) {
       const { queue, reports } = splitQueue(await cardsOf(desk, caller, positionOf(brand, caller, id), withBase));
       const { cards: matching, pinned_p0, counts } = filterCards(queue, filter);
-      const folded = foldCards(matching);
+      const folded = foldSortedCards(matching);
       return { queue: folded, pinned_p0, reports, counts: { ...counts, folded: folded.length } };
     },
 

@@ -2,15 +2,10 @@ import type { DeskPosition } from "@plenvaro/api";
 import type { ApprovalItem } from "@plenvaro/contracts";
 import { baseRoleId } from "@plenvaro/contracts/team";
 import { isWorkspaceBaseRole, OWNER_ROLE_ID } from "@plenvaro/roles";
-import { deciderIsLegitimate, type CardPageFilter } from "@plenvaro/txn";
+import { deciderIsLegitimate } from "@plenvaro/txn";
 import type { Brand } from "../assembly/brand.ts";
-import { cards } from "../cards/feature.ts";
+import type { PersonCardFilter } from "../cards/brand-cards.ts";
 import { positionsOf } from "./desk-positions.ts";
-
-/** SQLite's word for it. */
-const NO_LIMIT = -1;
-
-type IndexFilter = Omit<CardPageFilter, "workspace_id" | "limit">;
 
 /**
  * The one of a person's positions at which a card of theirs lies: the one that it was addressed to, else the one that
@@ -33,9 +28,9 @@ export function homeOf(item: ApprovalItem, held: readonly DeskPosition[]): DeskP
  */
 export function recentCardsOf(brand: Brand, position: DeskPosition, since: string): ApprovalItem[] {
   const { person_id, position_id } = position;
-  const recentIds = (whose: Omit<IndexFilter, "order">): string[] => [
-    ...indexedIds(brand, { ...whose, order: "queue" }),
-    ...indexedIds(brand, { ...whose, order: "ended", since_ms: Date.parse(since) }),
+  const recentIds = (whose: Omit<PersonCardFilter, "order">): string[] => [
+    ...brand.cards.idsOf({ ...whose, order: "queue" }),
+    ...brand.cards.idsOf({ ...whose, order: "ended", since_ms: Date.parse(since) }),
   ];
   const colleagues = brand.server.identity.members(brand.id).filter((member) => member.person_id !== person_id);
   const ids = new Set([
@@ -43,26 +38,24 @@ export function recentCardsOf(brand: Brand, position: DeskPosition, since: strin
     ...colleagues.flatMap((colleague) => recentIds({ person_id: colleague.person_id, position_id })),
   ]);
   const held = positionsOf(brand, position);
-  return opened(brand, [...ids]).filter(
-    (item) => item.proposer.assignment_id === position_id || homeOf(item, held)?.position_id === position_id,
-  );
+  return brand.cards
+    .getMany([...ids])
+    .filter((item) => item.proposer.assignment_id === position_id || homeOf(item, held)?.position_id === position_id);
 }
 
-/** The cards that this person can decide now. Housekeeping closes an expired card only up to a minute later. */
-export function liveItemsOf(brand: Brand, person_id: string): ApprovalItem[] {
-  const now = Date.parse(brand.clock.now());
-  return opened(brand, indexedIds(brand, { person_id, order: "queue" })).filter(
-    (item) =>
-      deciderIsLegitimate(item, person_id) && (item.expires_at === undefined || Date.parse(item.expires_at) > now),
-  );
-}
+/** The cards that a person can decide now. They are only to be read. */
+export type LiveItemsOf = (person_id: string) => ApprovalItem[];
 
-/** The ids come from the brand's own rows of the index. */
-function opened(brand: Brand, ids: readonly string[]): ApprovalItem[] {
-  return brand.server.shared(cards).txn.runtime.store.getApprovals(ids);
-}
-
-function indexedIds(brand: Brand, filter: IndexFilter): string[] {
-  const { index } = brand.server.shared(cards).txn.runtime.store;
-  return index.page({ ...filter, workspace_id: brand.id, limit: NO_LIMIT }).map(({ id }) => id);
+/** Opening the cards is most of a queue's cost, and few of them change from one request to the next. */
+export function createLiveItems({ cards, clock }: Brand): LiveItemsOf {
+  const readers = new Map<string, ReturnType<typeof cards.rereader>>();
+  return (person_id) => {
+    const now = Date.parse(clock.now());
+    const read = readers.getOrInsertComputed(person_id, () => cards.rereader());
+    // Housekeeping closes an expired card only up to a minute later.
+    return read(cards.idsOf({ person_id, order: "queue" })).filter(
+      (item) =>
+        deciderIsLegitimate(item, person_id) && (item.expires_at === undefined || Date.parse(item.expires_at) > now),
+    );
+  };
 }

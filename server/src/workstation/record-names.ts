@@ -1,14 +1,14 @@
 import type { ApprovalItem } from "@plenvaro/contracts";
+import { membersOf } from "@plenvaro/contracts/cards";
 import type { LabelOf } from "@plenvaro/deck/cards";
 import type { Brand } from "../assembly/brand.ts";
-import { changeReferenceOf } from "../cards/payload.ts";
 import { mayReadSource } from "./dashboard/source-rights.ts";
 
 type NameOf = (id: string) => ReturnType<LabelOf>;
 
 /**
  * Names the records that these cards refer to, as far as one of the assignments may read them. Only this brand is
- * asked: another's order with the same id is another order.
+ * asked: another's order with the same id is another order. A name that its feature fails to give is left out.
  */
 export async function labelsFor(
   brand: Brand,
@@ -16,7 +16,7 @@ export async function labelsFor(
   items: readonly ApprovalItem[],
 ): Promise<LabelOf> {
   const { server } = brand;
-  const wanted = new Set(items.flatMap(recordTypesOf));
+  const wanted = recordTypesOf(items);
   const byType = new Map<string, NameOf>();
   for (const feature of server.features) {
     for (const [type, names] of Object.entries(feature.dashboard?.labels ?? {})) {
@@ -33,11 +33,25 @@ export async function labelsFor(
       );
     }
   }
-  return ({ type, id }) => byType.get(type)?.(id);
+  const failed = new Set<string>();
+  return ({ type, id }) => {
+    try {
+      return byType.get(type)?.(id);
+    } catch (error) {
+      if (!failed.has(type)) server.report(`naming a record of the type ${type}`, error);
+      failed.add(type);
+      return undefined;
+    }
+  };
 }
 
-function recordTypesOf(item: ApprovalItem): string[] {
-  const { provenance, citations = [] } = item.evidence;
-  const refs = [item.subject.object, changeReferenceOf(item)?.target, ...provenance.seen];
-  return [...refs.flatMap((ref) => ref?.type ?? []), ...citations.map(() => "fact_card")];
+function recordTypesOf(items: readonly ApprovalItem[]): Set<unknown> {
+  const types = new Set<unknown>();
+  for (const { subject, payload, evidence } of items) {
+    types.add(subject.object.type);
+    for (const value of Object.values(membersOf(payload))) types.add(membersOf(value).type);
+    for (const { type } of evidence.provenance.seen) types.add(type);
+    if (evidence.citations?.length) types.add("fact_card");
+  }
+  return types;
 }

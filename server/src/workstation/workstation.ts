@@ -6,6 +6,7 @@ import { queryContextOf, type ContextNeeds } from "./dashboard/query-context.ts"
 import { assertQueryAllowed, mayReadSource } from "./dashboard/source-rights.ts";
 import { createDeskPort } from "./desk-port.ts";
 import { positionOf, positionsOf } from "./desk-positions.ts";
+import { createLiveItems } from "./position-cards.ts";
 import { rememberingRisks } from "./queue/card-risks.ts";
 import type { WorkstationSlots } from "./slots.ts";
 
@@ -26,7 +27,10 @@ export interface Workstation {
 
 export function createWorkstation(brand: Brand, slots: WorkstationSlots, tilesFile: string): Workstation {
   return {
-    desk: createDeskPort({ brand, slots, riskOf: rememberingRisks(brand) }, tilesFile),
+    desk: createDeskPort(
+      { brand, slots, riskOf: rememberingRisks(brand), liveItemsOf: createLiveItems(brand) },
+      tilesFile,
+    ),
     positions: (person) => positionsOf(brand, person),
     positionOf: (actor, id) => positionOf(brand, actor, id),
     queryContext: (position, needs) => queryContextOf(brand, position, needs),

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { Agent, request as httpRequest, type IncomingMessage } from "node:http";
 import { json } from "node:stream/consumers";
 import { test } from "node:test";
-import { CHAT_IMAGE_MAX_BYTES, conversationImageRoutes } from "@plenvaro/api";
+import { CHAT_IMAGE_MAX_BYTES, conversationImageRoutes } from "@plenvaro/api/routes/work/conversation-images";
 import { defineFeature } from "../../src/assembly/feature.ts";
 import { startTestServer, type Scope } from "../../src/testing/index.ts";
 import { createMatterImages, type ChatAttachments } from "../../src/work/matter-images.ts";

@@ -82,6 +82,28 @@ test("a feature is asked only for a view that uses it, and its failure leaves th
   assert.equal(server.reports.length, 1);
 });
 
+test(
+  "a feature that never answers is told to stop, and the desk answers without it",
+  { timeout: 20_000 },
+  async (t) => {
+    const signals: AbortSignal[] = [];
+    const hanging = defineFeature({
+      name: "test-ads",
+      dashboard: {
+        sources: ["ads"],
+        timeout_ms: 1,
+        read: (_module, { signal }) => new Promise(() => signals.push(signal)),
+      },
+    });
+    const { server } = await startDesk(t, [hanging]);
+    const { tiles } = await atDesk<HomeTiles>(server.owner, "tiles");
+    const statusOf = (tile_id: string) => tiles.find(({ id }) => id === tile_id)?.status;
+    assert.deepEqual([statusOf("sales.total"), statusOf("ads.spend")], ["ok", "not_connected"]);
+    assert.ok(signals.every(({ aborted }) => aborted));
+    assert.equal(server.reports.length, 1);
+  },
+);
+
 test("the holder of a packaged position may read every source of their own views", async (t) => {
   const server = await startTestServer(t);
   const module = await server.inside.brands.forWorkspace(server.owner.workspace_id).use(workstation);

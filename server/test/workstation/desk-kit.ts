@@ -5,7 +5,7 @@ import { dataOf, givePosition, startTestServer, type Person, type Scope } from "
 import { cardsOf, changeFor, draftFor, stage, UNCHANGED } from "../cards/card-kit.ts";
 import { RISING_SALES, shopWith } from "./test-shop.ts";
 
-const executor = {
+export const executor = {
   spec: { id: "test", readback: "verified" },
   currentOf: () => UNCHANGED,
   apply: async () => ({ status: "ok" }) as const,

@@ -3,10 +3,10 @@ import { readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { CatalogEntry, Instructed } from "@plenvaro/api";
-import { addModelSource, dataOf, type Person } from "../../src/testing/index.ts";
+import { addModelSource, dataOf, givePosition, type Person } from "../../src/testing/index.ts";
 import { workstation } from "../../src/workstation/feature.ts";
 import { roleRules } from "../../src/workstation/rules/feature.ts";
-import { decide } from "../cards/card-kit.ts";
+import { cardsOf, decide, draftFor } from "../cards/card-kit.ts";
 import { openMatter, promptOf, settled } from "../runs/run-kit.ts";
 import { deskPath, startDesk } from "./desk-kit.ts";
 
@@ -55,6 +55,8 @@ test("a rule is catalogued when it is proposed, and one that is blocked or rejec
   assert.equal((await instruct(server.owner, id, RULE, true)).error?.code, "forbidden");
   assert.equal((await instruct(support, id, "x".repeat(501), true)).error?.code, "invalid_input");
   assert.equal((await instruct(support, id, `Use sk-${"a1B2".repeat(10)}`, true)).error?.code, "invalid_input");
+  const offer = await propose({ kind: "work_handoff", role_id: "common.owner" });
+  assert.equal((await instruct(support, offer.id, RULE, true)).error?.code, "conflict");
   assert.equal(entries.length, 0);
 
   const { rule_card_id = "" } = await dataOf(instruct(support, id, "规".repeat(80), true));
@@ -63,6 +65,21 @@ test("a rule is catalogued when it is proposed, and one that is blocked or rejec
   await server.advance(0);
   const rules = await server.inside.brands.forWorkspace(support.workspace_id).use(roleRules);
   assert.deepEqual(rules.sectionsOf("dtc.support"), []);
+});
+
+test("proposing a colleague's rule again leaves their card as it is, and a rule holds in no other brand", async (t) => {
+  const { server, support, propose } = await startDesk(t);
+  const colleague = await givePosition(server, await server.addPerson(), "customer-care");
+  const theirs = await cardsOf(server).propose(draftFor([colleague], { text: "Hi" }, { role_id: "dtc.support" }));
+  const { rule_card_id = "" } = await dataOf(instruct(support, (await propose()).id, RULE, true));
+  await dataOf(instruct(colleague, theirs.id, RULE, true));
+  assert.equal(cardsOf(server).require(rule_card_id).revision, 1);
+
+  await dataOf(decide(support, rule_card_id));
+  await server.advance(0);
+  const sectionsIn = async ({ workspace_id }: Person) =>
+    (await server.inside.brands.forWorkspace(workspace_id).use(roleRules)).sectionsOf("dtc.support").length;
+  assert.deepEqual([await sectionsIn(support), await sectionsIn(await server.addBrand())], [1, 0]);
 });
 
 test("a damaged rule file is set aside and reported, and reads as no rules", async (t) => {

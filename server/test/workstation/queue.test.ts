@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { BatchEntryResult, DeskSummary, Inbox } from "@plenvaro/api";
+import { defineFeature } from "../../src/assembly/feature.ts";
 import { dataOf, Person } from "../../src/testing/index.ts";
 import { workstation } from "../../src/workstation/feature.ts";
 import { cardsOf, draftFor, HOUR_MS } from "../cards/card-kit.ts";
-import { atDesk, deskPath, idsOf, queueOf, startDesk } from "./desk-kit.ts";
+import { atDesk, deskPath, executor, idsOf, queueOf, startDesk } from "./desk-kit.ts";
 
 const ORDER = { type: "order", id: "1001" };
 const REFUND = { target: ORDER, money: { amount: 30, currency: "EUR" } };
@@ -68,6 +69,46 @@ test("an order's name is withheld from who may not read the shop, and a card fro
   assert.deepEqual((await queueOf(support)).queue, []);
 });
 
+test("a record is named wherever a payload refers to it", async (t) => {
+  const { support, propose } = await startDesk(t);
+  await propose({}, { body: { text: "Hello" }, target: ORDER });
+  assert.deepEqual((await queueOf(support)).queue[0]?.entity_chips, [{ ...ORDER, label: "#1001" }]);
+});
+
+test("a feature that throws on one card costs that card its name or its approval, and no list its cards", async (t) => {
+  const fail = (): never => {
+    throw new Error("Unreadable.");
+  };
+  const brittle = defineFeature({
+    name: "test-brittle",
+    executors: {
+      brittle: { ...executor, covers: () => false, shapes: [{ targets: ["lamp"], after: { watts: fail } }] },
+    },
+    dashboard: { sources: [], read: fail, labels: { lamp: { nameOf: fail } } },
+  });
+  const { server, support, change } = await startDesk(t, [brittle]);
+  const unnamed = await change("tag_change", { target: { type: "lamp", id: "l1" } });
+  const uncovered = await change("brittle", { target: { type: "lamp", id: "l2" } });
+
+  const { queue } = await queueOf(support);
+  assert.deepEqual(
+    Object.fromEntries(queue.map(({ id, available_actions }) => [id, available_actions.includes("approve")])),
+    { [unnamed]: true, [uncovered]: false },
+  );
+  assert.equal(server.reports.length, 1);
+  assert.equal((await support.get("/v1/approvals")).status, 200);
+});
+
+test("a card that is back in the queue says how often it was put off", async (t) => {
+  const { support, propose } = await startDesk(t);
+  const { id } = await propose();
+  for (const count of [1, 2]) {
+    await dataOf(support.post(deskPath(support, "cards/decide"), { action: "snooze", members: [{ id, version: 1 }] }));
+    await dataOf(support.post(`/v1/approvals/${id}/undo`));
+    assert.equal((await queueOf(support)).queue[0]?.snooze_count, count);
+  }
+});
+
 test("a queue leaves out what has just expired and what the extension posts, and takes base cards when asked", async (t) => {
   const { server, support, propose, change } = await startDesk(t);
   const own = await propose();
@@ -102,11 +143,13 @@ test("deciding a folded card decides each member by itself, and refuses one that
   const { server, support, change } = await startDesk(t);
   const target = { type: "product", id: "p1" };
   for (const field of ["title", "tags", "vendor"]) await change("tag_change", { target, field });
+  await change("tag_change", { target, field: "price", after: { price: 1 } });
   const { queue, counts } = await queueOf(support);
-  assert.deepEqual([counts.total, counts.folded], [3, 1]);
-  const members = queue[0]?.merged ?? [];
+  assert.deepEqual([counts.total, counts.folded], [4, 2]);
+  const members = queue.find(({ merge_count }) => merge_count === 3)?.merged ?? [];
   const stale = cardsOf(server).require(members[1]?.id ?? "");
   await cardsOf(server).amend(stale.id, { payload: stale.payload, title: "Something else" });
+  assert.match(JSON.stringify(await queueOf(support)), new RegExp(`"id":"${stale.id}","version":2`));
   const strays = [await change("teleport"), await change("tag_change", {}, server.owner), "apr_none"];
 
   const { results } = await dataOf(

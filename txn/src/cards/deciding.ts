@@ -46,6 +46,7 @@ export async function decide(runtime: TxnRuntime, id: string, by: string, input:
     const { action, via } = input;
     runtime.store.putToken({ ...token, used: { at, by, action } });
     const next = { ...item, state: STATE_AFTER[action], decision: decisionOf(item, by, at, input), outward_check };
+    if (action === "defer") next.snooze_count = (item.snooze_count ?? 0) + 1;
     const stored = updateCard(runtime, next, { execution_snapshot: currentSnapshot(runtime, next) });
     const payload = { approval_id: id, action, via, revision: item.revision };
     announce("approval.decided", { ...aboutCard(item), actor: personActor(by), payload });

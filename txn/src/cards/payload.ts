@@ -1,9 +1,10 @@
 import type { ApprovalItem, JsonObject, JsonValue } from "@plenvaro/contracts";
+import { isJsonObject } from "@quorvane-ai/kiv-util-values";
 
 // Payloads belong to the features that propose. Here they are read member by member, whatever else they hold.
 
 export function recordOf(value: unknown): JsonObject | undefined {
-  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as JsonObject) : undefined;
+  return isJsonObject(value) ? value : undefined;
 }
 
 export function hasText(value: unknown): value is string {

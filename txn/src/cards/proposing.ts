@@ -120,6 +120,7 @@ function materialize(runtime: TxnRuntime, { input, precheck, outward }: Proposal
     // A proposal that was made from an earlier card can still carry that card's decision and apply record.
     decision: undefined,
     apply: undefined,
+    snooze_count: undefined,
     execution_context: provenanceOf(context),
     created_at: now,
     updated_at: now,

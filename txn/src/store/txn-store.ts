@@ -16,6 +16,8 @@ import { CardIndex } from "./card-index.ts";
 import { MIGRATIONS } from "./migrations.ts";
 import { EventOutbox } from "./event-outbox.ts";
 
+const AMONG_IDS = "id IN (SELECT value FROM json_each(?))";
+
 export interface ApprovalFilter {
   workspace_id?: string | undefined;
   kind?: string | readonly string[] | undefined;
@@ -106,7 +108,13 @@ export class SqliteTxnStore {
 
   /** In one statement, and in the order in which the cards were first stored. */
   getApprovals(ids: readonly string[]): ApprovalItem[] {
-    return this.approvals.select("id IN (SELECT value FROM json_each(?))", JSON.stringify(ids));
+    return this.approvals.select(AMONG_IDS, JSON.stringify(ids));
+  }
+
+  /** The same for a list that is polled. A card that hasn't changed is not opened again, so nobody may change one. */
+  approvalsRereader(): (ids: readonly string[]) => Readonly<ApprovalItem>[] {
+    const reread = this.approvals.rereader(AMONG_IDS);
+    return (ids) => reread(JSON.stringify(ids));
   }
 
   putApproval(item: ApprovalItem): void {

@@ -29,16 +29,20 @@ export function buildDiffSection(
 function collectDiffRows(before: unknown, after: unknown, seen: Set<string>): DiffRow[] {
   const [old, next] = [sideOf(before), sideOf(after)];
   const rows: DiffRow[] = [];
-  for (const field of [...old.keys(), ...next.keys()]) {
+  for (const field of Object.keys(old).concat(Object.keys(next))) {
     if (seen.has(field) || isHiddenKey(field)) continue;
     seen.add(field);
-    rows.push({ field, before: fullText(old.get(field)), after: fullText(next.get(field)) });
+    rows.push({ field, before: textAt(old, field), after: textAt(next, field) });
   }
   return rows;
 }
 
 /** A plain value stays in view even where the other side is a record. */
-function sideOf(value: unknown): Map<string, unknown> {
-  if (isRecord(value)) return new Map(Object.entries(value));
-  return new Map(value === undefined || value === null ? [] : [[WHOLE_VALUE, value]]);
+function sideOf(value: unknown): Fields {
+  if (isRecord(value)) return value;
+  return value === undefined || value === null ? {} : { [WHOLE_VALUE]: value };
+}
+
+function textAt(side: Fields, field: string): string {
+  return Object.hasOwn(side, field) ? fullText(side[field]) : "";
 }

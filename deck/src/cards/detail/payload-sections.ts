@@ -4,6 +4,9 @@ import { amountOf, moneyText } from "../money.ts";
 import type { DetailSection, KvRow, TableSection } from "./section.ts";
 import { formatKvValue, type Names, toTableCell } from "./values.ts";
 
+/** Records that share no fields would make a table that grows with the square of their number. */
+const MOST_COLUMNS = 24;
+
 /** What ties a card to its machinery, or shows elsewhere on it. */
 const UNLISTED = new Set([
   "change_id",
@@ -56,8 +59,9 @@ export function buildPayloadSections(payload: Fields, consumed: ReadonlySet<stri
   const tables: DetailSection[] = [];
   for (const [key, value] of Object.entries(payload)) {
     if (consumed.has(key) || UNLISTED.has(key)) continue;
-    if (Array.isArray(value) && value.length > 0 && value.every(isRecord)) {
-      tables.push(tableSection(key, value));
+    const table = Array.isArray(value) && value.every(isRecord) ? tableSection(key, value) : undefined;
+    if (table) {
+      tables.push(table);
       continue;
     }
     const money = key === "money" ? amountOf({ money: value }) : undefined;
@@ -67,8 +71,9 @@ export function buildPayloadSections(payload: Fields, consumed: ReadonlySet<stri
   return rows.length > 0 ? [{ id: "fields", kind: "kv", title: "详情", rows }, ...tables] : tables;
 }
 
-function tableSection(key: string, records: Fields[]): TableSection {
+function tableSection(key: string, records: Fields[]): TableSection | undefined {
   const fields = [...new Set(records.flatMap((record) => Object.keys(record)))];
+  if (fields.length === 0 || fields.length > MOST_COLUMNS) return undefined;
   return {
     id: `table:${key}`,
     kind: "table",

@@ -2,9 +2,12 @@ import type { Fields } from "../fields.ts";
 
 const MAX_DEPTH = 8;
 
-/** Neither a count such as `max_tokens`, nor a `tag_key`, nor the `secretary` is a secret. */
+/**
+ * Neither a count such as `max_tokens`, nor a `tag_key`, the `secretary`, a `cookie_banner` or a `return_authorization`
+ * is a secret. What is hidden gets approved unseen.
+ */
 const SECRET_KEY =
-  /token(?!s)|secret(?!ar)|passw(?:or)?d|passphrase|credential|authorization|cookie|(?:api|access|auth|refresh|private|session|signing|encryption)[_ -]?(?:key|token)|密码|密钥|口令|令牌/i;
+  /token(?!s(?![a-z]))|secret(?!ar)|passw(?:or)?d|passphrase|credential|(?<!return[_ -]?)authorization|cookie(?!s?[_ -]?(?:banner|consent|notice|policy))|(?:api|access|auth|refresh|private|session|signing|encryption)[_ -]?(?:key|token)|密码|密钥|口令|令牌/i;
 
 /** A key that starts with an underscore is the system's own note. */
 export function isHiddenKey(key: string): boolean {

@@ -30,15 +30,13 @@ export function buildThreadSection(payload: Fields, consumed: Set<string>, names
   const take = (key: string, taken: (ThreadRow | undefined)[]): void => {
     // What doesn't read as messages throughout is left for another section, which shows it whole.
     if (taken.length === 0 || !taken.every((row) => row !== undefined)) return;
-    rows.push(...taken);
+    for (const row of taken) rows.push(row);
     consumed.add(key);
   };
   for (const key of MESSAGE_LISTS) {
-    if (key in payload)
-      take(
-        key,
-        listOf(payload[key]).map((message) => messageRow(recordOf(message), names)),
-      );
+    if (!(key in payload)) continue;
+    const messages = listOf(payload[key]).map((message) => messageRow(recordOf(message), names));
+    take(key, messages);
   }
   for (const key of QUOTES) {
     const text = firstText(payload[key]);

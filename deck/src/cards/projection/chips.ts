@@ -16,7 +16,7 @@ export function evidenceChipsOf({ evidence }: ApprovalItem, label: LabelOf): Evi
   const count = (label_key: string, count: number): void => {
     if (count > 0) chips.push({ label_key, params: { count } });
   };
-  if (outcomes.length > 0) chips.push({ label_key: `evidence.precheck.${verdictOf(outcomes)}` });
+  if (outcomes.length > 0) chips.push({ label_key: verdictKeyOf(outcomes) });
   if (diff) chips.push({ label_key: "evidence.diff" });
   count("evidence.citation", citations.length);
   if (order && otherNames.length === 0) chips.push({ label_key: "evidence.order_checked", params: { order } });
@@ -25,9 +25,9 @@ export function evidenceChipsOf({ evidence }: ApprovalItem, label: LabelOf): Evi
   return chips.slice(0, MAX_EVIDENCE_CHIPS);
 }
 
-function verdictOf(outcomes: string[]): string {
-  if (outcomes.includes("fail") || outcomes.includes("block")) return "fail";
-  return outcomes.includes("review") || outcomes.includes("empty") ? "warn" : "ok";
+function verdictKeyOf(outcomes: string[]): string {
+  if (outcomes.includes("fail") || outcomes.includes("block")) return "evidence.precheck.fail";
+  return outcomes.includes("review") || outcomes.includes("empty") ? "evidence.precheck.warn" : "evidence.precheck.ok";
 }
 
 /** The records that a card refers to, by name. `dropped` counts those that are withheld from the viewer. */

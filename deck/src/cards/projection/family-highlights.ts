@@ -1,4 +1,4 @@
-import { listOf, numberOf, recordOf } from "@plenvaro/contracts/lenient";
+import { listOf, numberOf, recordOf, textsOf } from "@plenvaro/contracts/lenient";
 import type { Highlight } from "../deck-card.ts";
 import { type Fields, firstText } from "../fields.ts";
 import { FALLBACK_CURRENCY, moneyText } from "../money.ts";
@@ -15,6 +15,7 @@ interface Family {
 const HANDOFF_TRIAGE: readonly unknown[] = ["customer_question", "customer_issue", "complaint", "partnership"];
 
 const FAMILIES: readonly Family[] = [
+  { kinds: ["price_change", "inventory_adjust", "reship", "shop_op"], read: shopHighlights },
   { read: kolHighlights },
   {
     kinds: [
@@ -73,6 +74,7 @@ const FAMILIES: readonly Family[] = [
       break_even: kind === "pause_ad" && after.break_even_note,
     }),
   },
+  { read: pressHighlights },
   {
     kinds: ["design_request", "design_brief", "design_variant", "asset_publish"],
     read: (after, kind) => ({
@@ -104,6 +106,32 @@ export function familyHighlights(payload: Fields): Highlight[] {
     }
   }
   return highlights;
+}
+
+function shopHighlights(after: Fields, _kind: string, payload: Fields): Found {
+  const [from, to] = [numberOf(recordOf(payload.before).price), numberOf(after.price)];
+  const delta = numberOf(after.delta);
+  return {
+    price: from !== undefined && to !== undefined && `${from} → ${to}`,
+    stock: delta !== undefined && `${delta > 0 ? "+" : ""}${delta}`,
+    tracking: qualified(after.carrier, after.tracking_number),
+  };
+}
+
+/** A press release, or a post on somebody else's board. */
+function pressHighlights(after: Fields, kind: string): Found {
+  if (kind === "press_release") {
+    const [cited, figures] = [numberOf(after.cited_count), numberOf(after.figure_count)];
+    return { facts: figures && `${cited ?? 0}/${figures} 个数字有出处`, embargo: after.embargo_until };
+  }
+  const objections = textsOf(recordOf(after.rules_checked).reasons);
+  return { venue: qualified(after.platform, after.venue), venue_rules: objections.join("、") };
+}
+
+/** Nothing without the name. */
+function qualified(qualifier: unknown, name: unknown): string | undefined {
+  const [first, second] = [firstText(qualifier), firstText(name)];
+  return first && second ? `${first} · ${second}` : second;
 }
 
 function kolHighlights(after: Fields, kind: string, payload: Fields): Found {

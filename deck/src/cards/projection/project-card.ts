@@ -1,4 +1,4 @@
-import { type ApprovalItem, isOpenApproval } from "@plenvaro/contracts";
+import { type ApprovalItem, isOpenApproval, type JsonObject } from "@plenvaro/contracts";
 import { effectiveExpiresAt } from "@plenvaro/contracts/cards";
 import { recordOf } from "@plenvaro/contracts/lenient";
 import { contentVariantsOf } from "../content/content-variants.ts";
@@ -20,14 +20,15 @@ import { optionsOf, originalOf, priorityBandOf, routedNoteOf, sourceOf } from ".
 const WITHHELD = "（已隐藏）";
 
 /** A card as one viewer sees it. It holds no secret of its payload, and no decision token but the viewer's. */
-export function projectCard(item: ApprovalItem, context: ProjectionContext): DeckCard {
+export function projectCard(stored: ApprovalItem, context: ProjectionContext): DeckCard {
+  const item = withoutSecretValues(stored);
   const { kind } = item;
   const { label, viewer } = context;
   const payload = recordOf(item.payload);
   const change_kind = kind === "staged_change" ? firstText(payload.kind) : undefined;
   const layout = layoutFor(kind, change_kind);
   const risk_class = context.riskOf?.(item) ?? "low";
-  const wiring = context.wiring?.(item);
+  const wiring = context.wiring?.(stored);
   const actions = offeredActions(item, wiring, viewer);
   const { chips, dropped } = entityChipsOf(item, label);
   const { routed_note, reconfirm } = routedNoteOf(item);
@@ -66,7 +67,7 @@ export function projectCard(item: ApprovalItem, context: ProjectionContext): Dec
     expires_at: effectiveExpiresAt(item),
     detail: detailOf(item, { label, chips }, dropped),
     dedupe_key: item.dedupe_key,
-    snooze_count: item.decision?.action === "defer" ? 1 : 0,
+    snooze_count: item.snooze_count ?? 0,
     merge_count: 1,
   };
 }
@@ -86,10 +87,8 @@ function tokenOf(item: ApprovalItem, viewer: string | undefined): string | undef
 
 function detailOf(item: ApprovalItem, names: Names, dropped_refs: number): CardDetail {
   const { precheck, citations = [] } = item.evidence;
-  const { field } = recordOf(item.payload);
-  const shown = typeof field === "string" && isHiddenKey(field) ? withoutValues : withoutSecrets;
-  const payload = shown(item.payload);
-  const diff = item.evidence.diff && shown(item.evidence.diff);
+  const payload = withoutSecrets(item.payload);
+  const diff = item.evidence.diff && withoutSecrets(item.evidence.diff);
   return {
     payload,
     precheck,
@@ -109,6 +108,10 @@ function withoutSecrets(value: unknown): Fields {
 }
 
 /** A change of the field "api_token" has its secret under `before` and `after`, where no key gives it away. */
-function withoutValues(value: unknown): Fields {
-  return { ...withoutSecrets(value), before: WITHHELD, after: WITHHELD };
+function withoutSecretValues(item: ApprovalItem): ApprovalItem {
+  const { field } = recordOf(item.payload);
+  if (typeof field !== "string" || !isHiddenKey(field)) return item;
+  const { diff_text: _text, diff_summary: _summary, ...rest } = item.payload as JsonObject;
+  const diff = { before: WITHHELD, after: WITHHELD };
+  return { ...item, payload: { ...rest, ...diff }, evidence: { ...item.evidence, diff } };
 }

@@ -1,3 +1,4 @@
+import { recordOf } from "@plenvaro/contracts/lenient";
 import type { CardVersion, DeckCard } from "../deck-card.ts";
 import { firstText, refOf } from "../fields.ts";
 import { amountOf } from "../money.ts";
@@ -14,18 +15,27 @@ const never = (reason: string): MergeRule => ({ merges: false, reason });
 export function mergeRuleOf(card: DeckCard): MergeRule {
   if (card.priority_band === "P0") return never("P0：有人正在等，倒计时一个都不能藏");
   if (card.layout === "outbound") return never("对外发出的信：一封一张");
-  if (card.layout === "money" || amountOf(card.detail.payload)) return never("动钱的卡：一笔一张");
+  if (touchesMoney(card)) return never("动钱的卡：一笔一张");
   if (card.options || card.layout === "variants") return never("要挑一个的卡：一张一张挑");
   if (card.kind === "staged_change") return { merges: true, dimensions: ["change_kind", "target"] };
   if (card.layout === "notice") return { merges: true, dimensions: ["form", "target"] };
   return never("要人拿主意的卡：一件一张");
 }
 
+function touchesMoney({ layout, detail: { payload } }: DeckCard): boolean {
+  return layout === "money" || amountOf(payload) !== undefined || recordOf(payload.after).price !== undefined;
+}
+
 /** A new list in queue order, in which the first card of each fold stands for the others. */
 export function foldCards(cards: readonly DeckCard[]): DeckCard[] {
+  return foldSortedCards(sortCards(cards));
+}
+
+/** The same for cards that stand in queue order already. */
+export function foldSortedCards(cards: readonly DeckCard[]): DeckCard[] {
   const folded: DeckCard[] = [];
   const representatives = new Map<string, DeckCard & { merged: CardVersion[] }>();
-  for (const card of sortCards(cards)) {
+  for (const card of cards) {
     const member = { id: card.id, version: card.version };
     const key = mergeKeyOf(card);
     const representative = key === undefined ? undefined : representatives.get(key);

@@ -7,7 +7,6 @@ import {
   queryDef,
   runQuery,
   type ComputedBlock,
-  type DataSourceId,
   type DeckRange,
   type QueryContext,
   type QueryResult,
@@ -59,8 +58,8 @@ export async function blockOf(
   id: string,
   range: DeckRange,
 ): Promise<ComputedBlock> {
-  const { source } = refusingAs("not_found", () => blockDef(id));
-  return computeBlock(id, await allowedContext(brand, position, source), range);
+  const { query } = refusingAs("not_found", () => blockDef(id));
+  return computeBlock(id, await allowedContext(brand, position, query), range);
 }
 
 export async function queryOf(
@@ -69,8 +68,7 @@ export async function queryOf(
   name: string,
   range: DeckRange,
 ): Promise<QueryResult> {
-  const { source } = refusingAs("not_found", () => queryDef(name));
-  return runQuery(name, await allowedContext(brand, position, source), range);
+  return runQuery(name, await allowedContext(brand, position, name), range);
 }
 
 /** For looking up what a caller named. Anywhere else a `DeckError` is a fault of the tables. */
@@ -83,9 +81,10 @@ export function refusingAs<Value>(code: "not_found" | "invalid_input", lookUp: (
   }
 }
 
-function allowedContext(brand: Brand, position: DeskPosition, source: DataSourceId): Promise<QueryContext> {
+function allowedContext(brand: Brand, position: DeskPosition, query: string): Promise<QueryContext> {
+  const { source, rows_from } = refusingAs("not_found", () => queryDef(query));
   assertQueryAllowed(brand.server, position.position_id, source);
-  return queryContextOf(brand, position, { sources: [source] });
+  return queryContextOf(brand, position, { sources: rows_from ? [source, rows_from] : [source] });
 }
 
 function countRecords(context: QueryContext, range: DeckRange): number {

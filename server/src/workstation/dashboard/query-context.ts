@@ -9,6 +9,7 @@ import {
   type DataSourceId,
   type QueryContext,
 } from "@plenvaro/deck/blocks";
+import { waitFor } from "@quorvane-ai/kiv-util-values";
 import type { Brand } from "../../assembly/brand.ts";
 import type { Feature } from "../../assembly/feature.ts";
 import { offsetOf } from "../../assembly/brand-zone.ts";
@@ -16,6 +17,7 @@ import type { SourceReading, SourceRequest } from "../dashboard-part.ts";
 import { recentCardsOf } from "../position-cards.ts";
 import { mayReadSource } from "./source-rights.ts";
 
+const READ_TIMEOUT_MS = 10_000;
 const UNREADABLE_NOTE = "这个数据源刚才没读到，过一会儿再看。";
 
 export interface ContextNeeds {
@@ -54,12 +56,23 @@ export async function queryContextOf(
   };
 }
 
-async function readingOf(brand: Brand, feature: Feature, request: SourceRequest): Promise<SourceReading> {
+/** Whether a source is missing only for the moment, because its feature failed. */
+export function hasFailedSource({ sources }: Pick<QueryContext, "sources">): boolean {
+  return sources.some(({ note }) => note === UNREADABLE_NOTE);
+}
+
+async function readingOf(
+  brand: Brand,
+  feature: Feature,
+  request: Omit<SourceRequest, "signal">,
+): Promise<SourceReading> {
   const { dashboard, name } = feature;
   const sources = request.sources.filter((source) => dashboard?.sources.includes(source));
   if (!dashboard || sources.length === 0) return { sources: [] };
+  const signal = AbortSignal.any([brand.disposal, AbortSignal.timeout(dashboard.timeout_ms ?? READ_TIMEOUT_MS)]);
   try {
-    const reading = await dashboard.read(await brand.use(feature), { ...request, sources });
+    const asked = brand.use(feature).then((module) => dashboard.read(module, { ...request, sources, signal }));
+    const reading = await waitFor(asked, signal);
     return { ...reading, sources: reading.sources.filter(({ id }) => sources.includes(id)) };
   } catch (error) {
     brand.server.report(`reading the dashboard sources of ${name}`, error);

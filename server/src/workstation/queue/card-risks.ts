@@ -1,6 +1,6 @@
 import type { ApprovalItem, RiskClass } from "@plenvaro/contracts";
+import { membersOf } from "@plenvaro/contracts/cards";
 import type { Brand } from "../../assembly/brand.ts";
-import { membersOf } from "../../cards/payload.ts";
 
 const MOST_REMEMBERED = 10_000;
 

@@ -3,10 +3,10 @@ import { isPluginDeskCard } from "@plenvaro/contracts/social";
 import { isQueueCard, projectCard, sortCards, type DeckCard, type ProjectionContext } from "@plenvaro/deck/cards";
 import { isWorkspaceBaseRole } from "@plenvaro/roles";
 import type { Brand } from "../../assembly/brand.ts";
-import { shapeWiringOf } from "../../cards/execution/wiring.ts";
 import { cards } from "../../cards/feature.ts";
+import { shapeWiringOf } from "../../cards/index.ts";
 import { positionsOf } from "../desk-positions.ts";
-import { homeOf, liveItemsOf } from "../position-cards.ts";
+import { homeOf, type LiveItemsOf } from "../position-cards.ts";
 import { labelsFor } from "../record-names.ts";
 import type { WorkstationSlots } from "../slots.ts";
 import type { RiskOf } from "./card-risks.ts";
@@ -19,25 +19,30 @@ export interface DeskContext {
   brand: Brand;
   slots: WorkstationSlots;
   riskOf: RiskOf;
+  liveItemsOf: LiveItemsOf;
 }
 
-/** In queue order. `withBase` adds the cards that lie with none of the person's duties. */
+/** Unsorted, since filtering sorts them. `withBase` adds the cards that lie with none of the person's duties. */
 export async function cardsOf(
   desk: DeskContext,
   caller: DeskCaller,
   { position_id }: DeskPosition,
   withBase = false,
 ): Promise<DeckCard[]> {
-  const { brand, slots } = desk;
+  const { brand, slots, liveItemsOf } = desk;
   const held = positionsOf(brand, caller);
-  const items = liveItemsOf(brand, caller.person_id).filter((item) => {
+  const items = liveItemsOf(caller.person_id).filter((item) => {
     // Those are posted by hand, from the browser extension's panel.
     if (isPluginDeskCard(item)) return false;
     const home = homeOf(item, held);
     return home?.position_id === position_id || (withBase && (!home || isWorkspaceBaseRole(home.role_id)));
   });
   const context = { ...projectionFor(desk, caller), position_id, label: await labelsFor(brand, [position_id], items) };
-  return withLiveChats(brand, slots, sortCards(items.map((item) => projectCard(item, context))));
+  return withLiveChats(
+    brand,
+    slots,
+    items.map((item) => projectCard(item, context)),
+  );
 }
 
 export function projectionFor(
@@ -59,5 +64,5 @@ export function splitQueue(all: readonly DeckCard[]): { queue: DeckCard[]; repor
   const { queue = [], reports = [] } = Object.groupBy(listed, ({ kind, change_kind }) =>
     isQueueCard(kind, change_kind) ? "queue" : "reports",
   );
-  return { queue, reports };
+  return { queue, reports: sortCards(reports) };
 }

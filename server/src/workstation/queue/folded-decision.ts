@@ -2,8 +2,8 @@ import { ApiError, normalizeError, type BatchEntryResult, type DeskCaller, type 
 import type { JsonValue } from "@plenvaro/contracts";
 import { projectCard, type CardVersion } from "@plenvaro/deck/cards";
 import { deciderIsLegitimate } from "@plenvaro/txn";
-import { assertPerson } from "../../cards/desk/card-rights.ts";
 import { cards } from "../../cards/feature.ts";
+import { assertPerson } from "../../cards/index.ts";
 import { projectionFor, type DeskContext } from "./desk-cards.ts";
 
 /** Each member is decided by itself: one that has changed since it was shown is refused, and stops no other. */

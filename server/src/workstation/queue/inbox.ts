@@ -18,7 +18,7 @@ import {
 import { offsetOf } from "../../assembly/brand-zone.ts";
 import { work } from "../../work/feature.ts";
 import { positionsOf } from "../desk-positions.ts";
-import { homeOf, liveItemsOf } from "../position-cards.ts";
+import { homeOf } from "../position-cards.ts";
 import { labelsFor } from "../record-names.ts";
 import { projectionFor, type DeskContext } from "./desk-cards.ts";
 import { withLiveChats } from "./live-chats.ts";
@@ -46,9 +46,9 @@ export function cardRow({ options = [], layout, available_actions }: DeckCard, i
 }
 
 async function entriesOf(desk: DeskContext, caller: DeskCaller): Promise<InboxCardEntry[]> {
-  const { brand, slots } = desk;
+  const { brand, slots, liveItemsOf } = desk;
   const held = positionsOf(brand, caller);
-  const items = liveItemsOf(brand, caller.person_id).filter(
+  const items = liveItemsOf(caller.person_id).filter(
     (item) => item.kind !== "digest" && isQueueCard(item.kind, changeKindOf(item)),
   );
   const assignment_ids = held.map(({ position_id }) => position_id);

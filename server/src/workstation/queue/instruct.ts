@@ -1,11 +1,12 @@
 import { ApiError, type DeskCaller, type Instructed, type Instruction } from "@plenvaro/api";
 import { isOpenApproval, type Actor, type ApprovalItem } from "@plenvaro/contracts";
+import { actionsOf } from "@plenvaro/deck/cards";
 import { deciderIsLegitimate } from "@plenvaro/txn";
 import { WorkError } from "@plenvaro/work";
 import type { Brand } from "../../assembly/brand.ts";
-import { assertPerson } from "../../cards/desk/card-rights.ts";
-import { actingUnder } from "../../work/access.ts";
+import { assertPerson } from "../../cards/index.ts";
 import { work } from "../../work/feature.ts";
+import { actingUnder } from "../../work/index.ts";
 import { proposeInstructionRule } from "../rules/propose-rule.ts";
 import type { DeskContext } from "./desk-cards.ts";
 
@@ -22,6 +23,8 @@ export async function instruct(
   const item = brand.cards.require(card_id);
   if (!deciderIsLegitimate(item, actor.person_id)) throw new ApiError("forbidden", "这张卡不是发给你决定的");
   if (!isOpenApproval(item)) throw new ApiError("conflict", `状态 ${item.state} 不可修改`);
+  // An offer or a request carries its sender's role, and must not let its reader make rules for that role.
+  if (!actionsOf(item).includes("instruct")) throw new ApiError("conflict", "这张卡不能这样处理");
   const matter_id = await visibleMatterOf(brand, actor, item);
   if (matter_id === undefined && !lasting) {
     throw new ApiError("conflict", "这张卡不在你看得到的事里，没法让 AI 重做。可以自己改好再批准，或者写明原因驳回。");

@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { hash } from "node:crypto";
 import type { Actor, ApprovalInput, ApprovalItem } from "@plenvaro/contracts";
 import { INSTRUCTION_RULE_CARD_KIND } from "@plenvaro/contracts/cards";
 import { cutText } from "@plenvaro/contracts/text";
@@ -41,7 +41,8 @@ function ruleCardOf({ item, text, chat, ...actor }: RuleProposal): Omit<Approval
   return {
     kind: INSTRUCTION_RULE_CARD_KIND,
     role_id,
-    dedupe_key: `${INSTRUCTION_RULE_CARD_KIND}:${role_id}:${createHash("sha256").update(text).digest("hex")}`,
+    // Each person's own: the same words from a colleague would otherwise revise a card that they can't see.
+    dedupe_key: [INSTRUCTION_RULE_CARD_KIND, role_id, actor.person_id, hash("sha256", text)].join(":"),
     // The text itself stands only in the payload, where the precheck looks for secrets.
     title: "把这条指导记成规矩？",
     summary: "批准之后，这条职责以后每次做事都照着来。",
