@@ -14,14 +14,21 @@ export const PLATFORMS = ["youtube", "instagram", "tiktok", "facebook", "x"] as 
 export type Platform = (typeof PLATFORMS)[number];
 
 // Where a profile is the first segment of the path, these are the platform's own pages and nobody's handle.
-const INSTAGRAM_PAGES = pages("p reel reels tv stories explore accounts direct about legal developer share challenge");
+const INSTAGRAM_PAGES = pages(
+  "p s reel reels tv stories explore accounts direct about legal developer share challenge",
+);
 const FACEBOOK_PAGES = pages(
   "watch groups events marketplace gaming share sharer reel reels stories photo photos videos hashtag search login help",
   "settings messages notifications friends ads business policies privacy dialog plugins people pages p",
+  "pg me media notes public permalink story live fundraisers donate",
 );
 const X_PAGES = pages(
   "home explore search i intent share hashtag messages notifications settings compose login signup tos privacy",
+  "communities account jobs",
 );
+
+/** Search engines list a page under the subdomain of the reader's language. */
+const FACEBOOK_SUBDOMAINS = "m web mbasic zh-cn zh-tw zh-hk en-gb de-de fr-fr es-es es-la it-it pt-br ja-jp".split(" ");
 
 const YOUTUBE_CHANNEL_ID = /^UC[\w-]{22}$/;
 const YOUTUBE_NAME = /^[\p{L}\p{M}\p{N}_][\p{L}\p{M}\p{N}_.·-]{0,99}$/u;
@@ -42,7 +49,7 @@ export const RULES: Readonly<Record<Platform, PlatformRule>> = {
   ),
   facebook: rule(
     "www.facebook.com",
-    ["facebook.com", "m.facebook.com", "web.facebook.com", "mbasic.facebook.com", "fb.com", "www.fb.com"],
+    ["facebook.com", "fb.com", "www.fb.com", ...FACEBOOK_SUBDOMAINS.map((name) => `${name}.facebook.com`)],
     facebookHandle,
     facebookPath,
   ),
@@ -97,6 +104,7 @@ function facebookHandle(handle: string): string | undefined {
 function facebookPath([first = "", ...rest]: readonly string[], query: URLSearchParams): string | undefined {
   const ofId = (id = "") => (FACEBOOK_ID.test(id) ? facebookHandle(id) : undefined);
   if (first === "profile.php") return ofId(query.get("id") ?? "");
+  if (first === "pg") return facebookHandle(rest[0] ?? "");
   if (first === "people" || first === "pages") return ofId(rest[1]);
   return first === "p" ? ofId(rest[0]?.split("-").at(-1)) : facebookHandle(first);
 }

@@ -11,6 +11,7 @@ import {
   PAD,
   startDrawing,
   W,
+  widthOf,
 } from "./drawing.ts";
 
 export interface ChartImage {
@@ -24,8 +25,9 @@ const BODIES = { kpi: drawTiles, bar: drawBars, trend: drawTrend };
 
 const INNER = W - 2 * PAD;
 const TILE = { most: 12, perRow: 4, height: 92, gap: 12, inset: 14 };
-const BAR = { most: 30, row: 30, height: 18, labelRoom: 150, valueRoom: 90 };
-const TREND = { height: 180, axisRoom: 72, dateLabels: 6, mostDots: 31 };
+const BAR = { most: 30, row: 30, height: 18, labelRoom: 150 };
+const TREND = { height: 180, levelGap: 14, dateLabels: 6, mostDots: 31 };
+const FIGURES = { leastRoom: 64, mostRoom: 200, gap: 12 };
 
 export function renderReportChartSvg(written: ReportChart, options: { theme?: ChartTheme } = {}): ChartImage {
   const chart = chartOf(written);
@@ -76,7 +78,12 @@ function drawBars(ctx: Drawing, chart: ReportChart): number {
   const bars = chart.points.slice(0, BAR.most);
   const top = header(ctx, chart, shortenedNote(bars, chart));
   const { share } = scaleOf(bars);
-  const xOf = (value: number): number => PAD + BAR.labelRoom + share(value) * (INNER - BAR.labelRoom - BAR.valueRoom);
+  const room = roomForFigures(
+    bars.map(({ value }) => value),
+    13,
+  );
+  const xOf = (value: number): number =>
+    PAD + BAR.labelRoom + share(value) * (INNER - BAR.labelRoom - room - FIGURES.gap);
   const zero = xOf(0);
   for (const [index, { label, value }] of bars.entries()) {
     const y = top + index * BAR.row + (BAR.row - BAR.height) / 2;
@@ -84,7 +91,7 @@ function drawBars(ctx: Drawing, chart: ReportChart): number {
     const fill = value < 0 ? ctx.colors.negative : ctx.colors.accent;
     drawText(ctx, PAD, y + 14, label, { size: 13, color: "ink", room: BAR.labelRoom - 10 });
     drawShape(ctx, "rect", { x: Math.min(zero, end), y, width: Math.abs(end - zero), height: BAR.height, rx: 3, fill });
-    drawText(ctx, W - PAD, y + 14, figureText(value), { size: 13, color: "ink2", anchor: "end" });
+    drawText(ctx, W - PAD, y + 14, figureText(value), { size: 13, color: "ink2", anchor: "end", room });
   }
   const bottom = top + bars.length * BAR.row;
   drawShape(ctx, "line", { x1: zero, y1: top, x2: zero, y2: bottom, stroke: ctx.colors.grid });
@@ -95,13 +102,17 @@ function drawTrend(ctx: Drawing, chart: ReportChart): number {
   const { points } = chart;
   const top = header(ctx, chart, `最新 ${figureText(points.at(-1)?.value ?? 0)}`) + 8;
   const { low, high, share } = scaleOf(points);
-  const left = PAD + TREND.axisRoom;
+  const middle = low < 0 && high > 0 ? 0 : (low + high) / 2;
+  const room = roomForFigures([low, middle, high], 11);
+  const left = PAD + room + FIGURES.gap;
   const width = W - PAD - left;
   const xOf = (index: number): number => left + width * (points.length > 1 ? index / (points.length - 1) : 0.5);
   const yOf = (value: number): number => top + (1 - share(value)) * TREND.height;
-  for (const value of new Set([low, low < 0 && high > 0 ? 0 : (low + high) / 2, high])) {
+  for (const value of new Set([low, middle, high])) {
     drawShape(ctx, "line", { x1: left, y1: yOf(value), x2: W - PAD, y2: yOf(value), stroke: ctx.colors.grid });
-    drawText(ctx, left - 8, yOf(value) + 4, figureText(value), { size: 11, color: "ink2", anchor: "end" });
+    // The zero line may lie so close to an end of the axis that the two figures would overlap.
+    if ([low, high].some((end) => end !== value && Math.abs(yOf(end) - yOf(value)) < TREND.levelGap)) continue;
+    drawText(ctx, left - 8, yOf(value) + 4, figureText(value), { size: 11, color: "ink2", anchor: "end", room });
   }
   const line = points.map(({ value }, index) => `${xOf(index).toFixed(1)},${yOf(value).toFixed(1)}`).join(" ");
   drawShape(ctx, "polyline", { points: line, fill: "none", stroke: ctx.colors.accent, "stroke-width": 2 });
@@ -117,6 +128,12 @@ function drawTrend(ctx: Drawing, chart: ReportChart): number {
     drawText(ctx, x, bottom, label, { size: 11, color: "ink2", anchor, room: 72 });
   }
   return bottom;
+}
+
+/** The width of a column of figures. One that lost its first digits to an edge or a bar would read as another. */
+function roomForFigures(values: number[], size: number): number {
+  const widths = values.map((value) => Math.ceil(widthOf(figureText(value), size)) + 1);
+  return Math.min(FIGURES.mostRoom, Math.max(FIGURES.leastRoom, ...widths));
 }
 
 function shortenedNote(shown: ChartPoint[], { points }: ReportChart): string | undefined {

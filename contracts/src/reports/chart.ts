@@ -20,6 +20,7 @@ export interface ReportChart {
 export const NO_DATA = "暂无数据";
 
 const NUMBERS = new Intl.NumberFormat("en-US", { maximumFractionDigits: 2, signDisplay: "negative" });
+const SMALL_NUMBERS = new Intl.NumberFormat("en-US", { maximumSignificantDigits: 2 });
 
 /** Agents write charts too: an unknown kind is a trend, and a point without a number is left out. */
 export function chartOf(written: unknown): ReportChart {
@@ -35,8 +36,10 @@ export function chartOf(written: unknown): ReportChart {
   };
 }
 
+/** At most two decimals, except for a rate or a model's cost that would then read as nothing. */
 export function figureText(value: number): string {
-  return NUMBERS.format(value);
+  const size = Math.abs(value);
+  return (size >= 1e-6 && size < 0.01 ? SMALL_NUMBERS : NUMBERS).format(value);
 }
 
 export function changeText(value: number, previous: number): string {

@@ -56,12 +56,19 @@ export function esc(text: string): string {
   return text.replace(NOT_XML, " ").replace(/[&<>"']/g, (character) => ENTITIES[character] ?? character);
 }
 
-/** Cuts a text to a width. No font is at hand to measure with, so a character counts as a full or a narrow one. */
+/** No font is at hand to measure with, so a character counts as a full or a narrow one. */
+export function widthOf(text: string, size: number): number {
+  let width = 0;
+  for (const character of text) width += size * (character < "\u2000" && !"MWmw@%".includes(character) ? 0.6 : 1);
+  return width;
+}
+
+/** Cuts a text to a width. */
 export function fit(text: string, width: number, size: number): string {
   let used = 0;
   let kept = "";
   for (const character of text) {
-    used += size * (character < "\u2000" ? 0.6 : 1);
+    used += widthOf(character, size);
     if (used > width) return `${kept}…`;
     if (used + size <= width) kept += character;
   }

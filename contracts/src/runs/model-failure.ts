@@ -1,4 +1,5 @@
 import { cutText } from "../text/cut-text.ts";
+import { numberOf, recordOf, textOf } from "../text/lenient.ts";
 
 /** The reason of a failed call whose request carried images that the model cannot take. */
 export const NO_VISION_REASON = "no_vision";
@@ -14,10 +15,11 @@ const SIGNS: readonly (readonly [ModelFailureKind, readonly string[]])[] = [
 ];
 
 /** What a person has to fix after a failed model call. `detail` is the provider's message. */
-export function modelFailureKind({ reason = "", detail = "" }: { reason?: string; detail?: string }): ModelFailureKind {
+export function modelFailureKind(failure: { reason?: string; detail?: string }): ModelFailureKind {
+  const { reason, detail } = recordOf(failure);
   if (reason === "no_key" || reason === "unauthenticated") return "key";
   if (reason === NO_VISION_REASON) return "vision";
-  const text = `${reason} ${detail}`.toLowerCase();
+  const text = `${textOf(reason)} ${textOf(detail)}`.toLowerCase();
   return SIGNS.find(([, signs]) => signs.some((sign) => text.includes(sign)))?.[0] ?? "other";
 }
 
@@ -32,8 +34,11 @@ export interface RetryFacts {
 }
 
 /** The line that a person sees while a model step waits to be sent again. */
-export function modelRetryNote({ attempt, max_retries, delay_ms, status, code, message }: RetryFacts): string {
-  const seconds = Math.max(0, Math.round(delay_ms / 100) / 10);
-  const cause = status === undefined ? (code ?? cutText(message, 80)) : `HTTP ${status}`;
-  return `重试了 ${attempt}/${max_retries} 次：${cause}，${seconds} 秒后只重发这一步`;
+export function modelRetryNote(retry: RetryFacts): string {
+  const given = recordOf(retry);
+  const count = (name: keyof RetryFacts) => numberOf(given[name]) ?? 0;
+  const seconds = Math.max(0, Math.round(count("delay_ms") / 100) / 10);
+  const status = numberOf(given.status);
+  const cause = status === undefined ? textOf(given.code) || cutText(textOf(given.message), 80) : `HTTP ${status}`;
+  return `重试了 ${count("attempt")}/${count("max_retries")} 次：${cause}，${seconds} 秒后只重发这一步`;
 }

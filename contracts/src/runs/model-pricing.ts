@@ -1,4 +1,5 @@
 import { isRecord } from "@quorvane-ai/kiv-util-values/guards";
+import { numberOf, recordOf } from "../text/lenient.ts";
 
 /** From no reasoning to the most. */
 export const REASONING_EFFORTS = ["off", "minimal", "low", "medium", "high", "xhigh", "max"] as const;
@@ -14,7 +15,8 @@ export interface ReasoningOptions {
 }
 
 /** The reasoning options that an entry of the cloud's price list announces. Nothing for a model that can't reason. */
-export function pricingReasoningOf({ reasoning }: { reasoning?: unknown }): ReasoningOptions | undefined {
+export function pricingReasoningOf(entry: unknown): ReasoningOptions | undefined {
+  const { reasoning } = recordOf(entry);
   if (!isRecord(reasoning) || !Array.isArray(reasoning.efforts)) return undefined;
   const named: unknown[] = reasoning.efforts;
   const efforts = REASONING_EFFORTS.filter((effort) => named.includes(effort));
@@ -45,9 +47,11 @@ export interface TokenMix {
 
 /** What one token costs on average in such a mix. */
 export function tokenMixCost(price: TokenPrice, mix: TokenMix): number {
-  const input = Math.max(0, mix.input);
-  const cached = Math.max(0, mix.cached);
-  const output = Math.max(0, mix.output);
+  const count = (kind: keyof TokenMix) => Math.max(0, numberOf(recordOf(mix)[kind]) ?? 0);
+  const rate = (kind: keyof TokenPrice) => numberOf(recordOf(price)[kind]);
+  const [input, cached, output] = [count("input"), count("cached"), count("output")];
   const total = input + cached + output;
-  return total > 0 ? (input * price.in + cached * (price.cached ?? price.in) + output * price.out) / total : 0;
+  // A price that can't be read gives NaN: as 0 it would make the model look free.
+  const [inRate = Number.NaN, outRate = Number.NaN] = [rate("in"), rate("out")];
+  return total > 0 ? (input * inRate + cached * (rate("cached") ?? inRate) + output * outRate) / total : 0;
 }

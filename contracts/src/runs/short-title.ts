@@ -3,7 +3,7 @@ import { textOf } from "../text/lenient.ts";
 
 export const SHORT_TITLE_MAX = 24;
 
-const LABEL = /^(?:标题|title|短标题)\s*[:：]\s*/i;
+const LABEL = /^(?:\*\*)?(?:标题|title|短标题)(?:\*\*)?\s*[:：]\s*/i;
 // The look-behinds let a run be tried once, from its start, and not again from each of its characters.
 const MARKDOWN_MARKS = /^[#*\s]+|(?<![*\s])[*\s]+$/g;
 const END_PUNCTUATION = /(?<![。．.！!？?；;，,、])[。．.！!？?；;，,、]+$/;

@@ -24,6 +24,7 @@ const VIMEO_HOST = /^(?:(?:www|player)\.)?vimeo\.com$/;
 /** ASCII only, since Chinese goes on after an address without a blank. */
 const ADDRESS = /https?:\/\/[\w!#$%&'()*+,./:;=?@~-]+/gi;
 const MARKDOWN_LINK = /\[([^[\]]*)\]\((https?:\/\/[^\s()[\]]+)\)/gi;
+const BRACKETED_ADDRESS = /[(（<](https?:\/\/[^\s()（）<>]+)[)）>]/gi;
 // The look-behinds let a run be tried once, from its start.
 const CLOSING_MARKS = /(?<![.,;:!?'*)。，；：！？）])[.,;:!?'*)。，；：！？）]+$/;
 const SEPARATORS = /(?:[\s:：—–|·•👉➡→>-]|\uFE0F)+/gu;
@@ -64,10 +65,16 @@ export function withoutLink(text: string, link: string): string {
 function lineWithout(line: string, key: string): string {
   const rest = line
     .replace(MARKDOWN_LINK, (whole, label: string, address: string) => (linkKey(address) === key ? label : whole))
+    .replace(BRACKETED_ADDRESS, (whole, address: string) => (isOnly(address, key) ? "" : whole))
     .replace(ADDRESS, (found) => (linkKey(found) === key ? found.slice(trimAddress(found).length) : found));
   if (rest === line) return line;
-  if (LEAD_IN.test(rest.replace(SEPARATORS, " ").trim().toLowerCase())) return "";
+  if (LEAD_IN.test(rest.trimEnd().replace(CLOSING_MARKS, "").replace(SEPARATORS, " ").trim().toLowerCase())) return "";
   return rest.replace(/[ \t]{2,}/g, " ").trimEnd();
+}
+
+/** Chinese words may follow an address within its brackets, and the URL parser would take them for part of it. */
+function isOnly(address: string, key: string): boolean {
+  return address.match(ADDRESS)?.[0] === address && linkKey(address) === key;
 }
 
 /** The body of a text post: with the link, once. */

@@ -44,6 +44,22 @@ test("every kind of chart is drawn by a strict SVG reader, whatever its title an
   }
 });
 
+test("a figure reads as what it is: not as 0, not cut by the edge, not under a bar or another figure", async (t) => {
+  const svgOf = (kind: string, values: number[]) => renderReportChartSvg(chartOf(kind, values)).svg;
+  const colorsIn = async (svg: string, left: number, width: number, height: number) => {
+    const strip = await sharp(Buffer.from(svg)).extract({ left, top: 84, width, height }).raw().toBuffer();
+    return new Set(strip.toString("hex").match(/.{8}/g));
+  };
+  await t.test("small", () => assert.match(svgOf("bar", [0.004]), />0\.004</));
+  await t.test("long, on an axis", async () =>
+    assert.deepEqual([...(await colorsIn(svgOf("trend", [2_234_567_891.25]), 0, 12, 180))], ["ffffffff"]),
+  );
+  await t.test("long, beside a bar", async () =>
+    assert.ok(!(await colorsIn(svgOf("bar", [123_456_789_012_345]), 560, 130, 30)).has("2f6bdfff")),
+  );
+  await t.test("close to zero", () => assert.doesNotMatch(svgOf("trend", [-1, 1000]), />0</));
+});
+
 test("an unknown kind is a trend, the theme picks the colours, and a subtitle takes 24 units", () => {
   const trend = renderReportChartSvg(chartOf("trend", [1, 2]));
   assert.deepEqual(renderReportChartSvg(chartOf("pie", [1, 2])), trend);

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { modelFailureKind, modelRetryNote, NO_VISION_REASON } from "../../src/runs/model-failure.ts";
 import { pricingReasoningOf, tokenMixCost } from "../../src/runs/model-pricing.ts";
+import { assertSurvivesJunk } from "../junk.ts";
 
 test("a failure's kind says what to fix", () => {
   const cases = [
@@ -43,3 +44,9 @@ test("a mix is priced by its shares", () => {
   assert.equal(tokenMixCost({ in: 1, out: 3, cached: 0 }, { input: -5, cached: 1, output: 1 }), 1.5);
   assert.equal(tokenMixCost({ in: 1, out: 3 }, { input: -1, cached: -1, output: -1 }), 0);
 });
+
+test("junk from a provider or the price list makes nothing throw", () =>
+  assertSurvivesJunk(
+    { modelFailureKind, modelRetryNote, pricingReasoningOf, tokenMixCost },
+    "reason detail status code message reasoning efforts levels in out cached input".split(" "),
+  ));

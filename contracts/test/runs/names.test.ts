@@ -18,6 +18,7 @@ test("a short title loses what models put around one", () => {
   const cases = [
     ["\n标题：《黑五邮件》。\r\n解释", "黑五邮件"],
     ['TITLE : **"Refund for order 12!"**', "Refund for order 12"],
+    ["**标题：** 黑五邮件", "黑五邮件"],
     ["“。”！", ""],
     [undefined, ""],
     ["😀".repeat(99), "😀".repeat(SHORT_TITLE_MAX)],

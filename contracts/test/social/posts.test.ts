@@ -82,6 +82,8 @@ test("a link leaves a text with the line that announced it, and enters it once",
     [`We filmed ${SHORT} in May, see https://a.com`, "We filmed in May, see https://a.com"],
     [`完整视频：${SHORT}\n先看${SHORT}再买`, "先看再买"],
     [`See [our test](${SHORT}).`, "See our test."],
+    [`新帐篷\n视频：${SHORT}。\n<${SHORT}>`, "新帐篷"],
+    [`Our test (${SHORT}) took a day`, "Our test took a day"],
   ];
   for (const [text, rest] of cases) assert.equal(social.withoutLink(text, SHORT), rest);
   assert.deepEqual(
