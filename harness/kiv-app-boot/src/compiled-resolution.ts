@@ -30,7 +30,7 @@ export function compileResolution(table: PackageTable): CompiledResolution {
   };
 }
 
-/** Nothing for modules that are left alone: those of the installation, and strangers. */
+/** Nothing for modules that are left alone: those of the installation, and those outside every profile. */
 export function findInterceptionLayer(path: string, resolution: CompiledResolution): Layer | undefined {
   const isBelow = (prefixes: readonly string[]): boolean => prefixes.some((prefix) => path.startsWith(prefix));
   const active = isBelow(resolution.profile);

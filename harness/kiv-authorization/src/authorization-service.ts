@@ -85,7 +85,7 @@ export class AuthorizationService extends Service {
     this.attempts.get(key)?.abort();
   }
 
-  /** Tells everybody how an attempt ended. */
+  /** Emits the outcome of an attempt. */
   settle(key: CredentialKey, settlement: AuthorizationSettlement): void {
     const { events, logger } = this.ctx;
     for (const listener of events.dispatch("emit", ["authorization/settled", key, settlement])) {

@@ -1,13 +1,15 @@
 import { type Agent, agentCarrier } from "@quorvane-ai/kiv-agent";
 import type {} from "@quorvane-ai/kiv-compaction-tool-result-pruner";
 import { errorChain, isContextWindowExceededError, normalizeLlmFailure, type UserMessage } from "@quorvane-ai/kiv-llm";
-import type { SessionSeq } from "@quorvane-ai/kiv-session";
+import type { Session, SessionSeq } from "@quorvane-ai/kiv-session";
 import type { Measurement } from "@quorvane-ai/kiv-token-meter";
 import type { Context } from "@quorvane-ai/trellon";
 import { compactSpan, type RegionDependencies } from "./compact-span.ts";
 import type { TargetPolicy } from "./config.ts";
 import { retainedTokens } from "./pressure.ts";
-import { isBareCheckpoint, selectCompactableRange } from "./selection.ts";
+import { selectCompactableRange, selectPiece } from "./selection.ts";
+
+const SPARSE = /[^\u2e80-\ud7ff\uff00-\uffef]+/g;
 
 /** One occasion on which an agent's surface has to shrink. */
 export interface Occasion {
@@ -28,7 +30,7 @@ export async function relievePressure(
   const measurement = measure(occasion);
   const retain = asEstimate(retainedTokens(occasion.policy, contextWindow), measurement);
   pruneOlderPart(occasion, retain);
-  if (!isDue() || !(await summarizeOlderPart(occasion, retain))) return [];
+  if (!isDue() || !(await summarizeOlderPart(occasion, retain, isDue))) return [];
   return restoreContext(occasion, entering);
 }
 
@@ -45,40 +47,46 @@ export async function relieveOverflow(occasion: Occasion): Promise<boolean> {
   const retain = asEstimate(retainedTokens(policy, contextWindow), { ...before, totalTokens });
 
   const isPruned = pruneOlderPart(occasion, retain);
-  const isSummarized = await summarizeOlderPart(occasion, retain);
+  const isSummarized = await summarizeOlderPart(occasion, retain, () => true);
   if (isSummarized) {
     const restored = await restoreContext(occasion, []);
     session.append(restored.map((data) => ({ type: "user/message", data, surfaceOp: "append" })));
   }
   const hasShrunk = isPruned || isSummarized;
-  if (hasShrunk && measure(occasion).estimatedTokens < contextWindow) return true;
+  if (hasShrunk && measure(occasion).estimatedTokens + denseCharacters(session) < contextWindow) return true;
   // The excess is in the recent part. Kept whole, one huge result there would fail every later request too.
   return prune(occasion, session.surface.nodes) || hasShrunk;
 }
 
-/** Answers whether a summary was written. A failure is a warning. */
-async function summarizeOlderPart(occasion: Occasion, retainTokens: number): Promise<boolean> {
+/**
+ * Answers whether a summary was written. A failure is a warning. What is too long for one summary call, as after a
+ * switch to a smaller model, goes piece by piece for as long as `isDue`: each summary begins the next piece.
+ */
+async function summarizeOlderPart(occasion: Occasion, retainTokens: number, isDue: () => boolean): Promise<boolean> {
   const { ctx, dependencies, agent, policy, signal } = occasion;
-  let retain = retainTokens;
+  let mostTokens = Infinity;
+  let retries = policy.compactionRetries;
+  let isSummarized = false;
   let failure: unknown;
-  for (let attempt = 0; attempt <= policy.compactionRetries; attempt += 1) {
-    const measurement = measure(occasion);
-    const selection = selectCompactableRange(agent.session, measurement, retain);
-    if (selection === undefined || isBareCheckpoint(agent.session, selection)) break;
+  while (retries >= 0) {
+    const piece = selectPiece(agent.session, measure(occasion), retainTokens, mostTokens);
+    if (piece === undefined) break;
     try {
-      await compactSpan(dependencies, agent, selection, { signal });
-      return true;
+      await compactSpan(dependencies, agent, piece, { signal });
+      if (piece.isLast || !isDue()) return true;
+      isSummarized = true;
+      failure = undefined;
+      // The next piece may begin with a message that is longer than this one was.
+      mostTokens *= 2;
     } catch (error) {
       signal.throwIfAborted();
       failure = error;
-      // The span itself was too long for the summary call. Its older half is worth having too.
-      if (isContextWindowExceededError(normalizeLlmFailure(error).message)) {
-        retain = (retain + measurement.nodes.reduce((sum, { tokens }) => sum + tokens, 0)) / 2;
-      }
+      if (isContextWindowExceededError(normalizeLlmFailure(error).message)) mostTokens = piece.tokens / 2;
+      else retries -= 1;
     }
   }
   if (failure !== undefined) ctx.logger.warn("%s", `compaction failed: ${errorChain(failure)}`);
-  return false;
+  return isSummarized;
 }
 
 function pruneOlderPart(occasion: Occasion, retainTokens: number): boolean {
@@ -106,6 +114,15 @@ async function restoreContext(occasion: Occasion, entering: readonly UserMessage
  */
 function asEstimate(tokens: number, { totalTokens, estimatedTokens }: Measurement): number {
   return totalTokens > estimatedTokens ? (tokens * estimatedTokens) / totalTokens : tokens;
+}
+
+/** The characters of Chinese and its neighbours on the surface. Each is about a token, which the estimate misses. */
+function denseCharacters(session: Session): number {
+  const blocks = session.surface.nodes.flatMap((seq) => {
+    const event = session.eventAt(seq);
+    return (event && session.deriveEventMessage(event))?.content ?? [];
+  });
+  return blocks.reduce((sum, block) => sum + (block.type === "text" ? block.text.replaceAll(SPARSE, "").length : 0), 0);
 }
 
 function measure({ dependencies, agent }: Occasion): Measurement {

@@ -19,7 +19,7 @@ interface PolicyFields {
   readonly summarizationModel?: string;
   /** The most tokens that a summary may have. */
   readonly maxTokens?: number;
-  /** How often a failed automatic compaction is tried again at once. */
+  /** How often a failed automatic compaction is tried again at once. Halving a span that is too long is no retry. */
   readonly compactionRetries?: number;
   /** How often one step compacts and asks again after the provider refused its request as too long. */
   readonly maxOverflowRetries?: number;

@@ -34,6 +34,30 @@ export function selectCompactableRange(
   return { start, end, startIdx, endIdx: keepIdx - 1, shadowedSeqs };
 }
 
+/** What one summary call is given of the older part. */
+export interface Piece extends Selection {
+  readonly tokens: number;
+  /** It reaches to the part that is retained. */
+  readonly isLast: boolean;
+}
+
+/** The beginning of the compactable range, up to `mostTokens`. Nothing when that leaves nothing new to summarise. */
+export function selectPiece(
+  session: Session,
+  measurement: Measurement,
+  retainTokens: number,
+  mostTokens: number,
+): Piece | undefined {
+  const tokensOf = (from: number, to?: number): number =>
+    measurement.nodes.slice(from, to).reduce((sum, { tokens }) => sum + tokens, 0);
+  const range = selectCompactableRange(session, measurement, retainTokens);
+  if (range === undefined) return undefined;
+  const beyond = tokensOf(range.startIdx) - mostTokens;
+  const piece = beyond > retainTokens ? selectCompactableRange(session, measurement, beyond) : range;
+  if (piece === undefined || isBareCheckpoint(session, piece)) return undefined;
+  return { ...piece, tokens: tokensOf(piece.startIdx, piece.endIdx + 1), isLast: piece.end === range.end };
+}
+
 export function validateSurfaceRegion(session: Session, start: SessionSeq, end: SessionSeq): Selection {
   const surface = session.surface.nodes;
   const startIdx = surface.indexOf(start);

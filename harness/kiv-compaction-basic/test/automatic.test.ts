@@ -3,7 +3,8 @@ import { once } from "node:events";
 import { test } from "node:test";
 import { createNotice } from "@quorvane-ai/kiv-agent";
 import { IMAGE_OFFLOAD_REQUIRED_CODE, LlmError, ScriptedAdapter, type ScriptedCall } from "@quorvane-ai/kiv-llm";
-import { after, counted, fetching, startConversation, words } from "./conversation.ts";
+import { estimateMessage } from "@quorvane-ai/kiv-token-meter";
+import { after, counted, fetching, startConversation, WINDOW, words } from "./conversation.ts";
 
 const summary = { text: "They asked twice." };
 const overflow = new LlmError("400 prompt is too long: 10500 tokens > 10000 maximum", "INVALID_REQUEST");
@@ -93,6 +94,24 @@ test("a span that is too long for the summary call is halved", async (t) => {
   assert.deepEqual(warnings, []);
 });
 
+test("a conversation of several windows is summarised piece by piece", async (t) => {
+  const { root, session, say, eventsOf } = await startConversation(
+    t,
+    Array.from({ length: 40 }, () => counted(100)),
+  );
+  for (let turn = 0; turn < 40; turn += 1) await say(words(1000));
+  const withinWindow: ScriptedCall = (options) => {
+    const fits = options.messages.reduce((sum, message) => sum + estimateMessage(message), 0) <= WINDOW;
+    return new ScriptedAdapter([fits ? summary : overflow]).stream(options);
+  };
+  // The script of the model that has answered so far is used up: it can't summarise, as when its key is gone.
+  const script = Array.from({ length: 40 }, () => withinWindow);
+  root.llm.registerAdapter(["small"], new ScriptedAdapter(script, { context: { contextWindow: WINDOW } }));
+  session.append("model/selection", { provider: "small", model: "m" });
+  assert.equal(await say("Go on."), "completed");
+  assert.ok(eventsOf("compaction/summary").length >= 4);
+});
+
 test("a summary call with too many images is made again without the oldest", async (t) => {
   const tooMany = new LlmError("too many images", IMAGE_OFFLOAD_REQUIRED_CODE, { offloadImages: 1 });
   const script = [...twoTurns, tooMany, summary, counted(5000)];
@@ -131,6 +150,14 @@ test("one result that is larger than the window doesn't end the session", async 
   // All that is older is one short message, which no summary can beat.
   const script = [counted(100, fetching(12_000)), summary, overflow, summary, counted(1500)];
   const { say, requests } = await startConversation(t, script, { compactionRetries: 0 });
+  assert.equal(await say("Fetch."), "completed");
+  assert.match(JSON.stringify(requests.at(-1)?.messages.at(-1)), /pruned/);
+});
+
+test("a recent result in Chinese is pruned after an overflow, though its estimate fits the window", async (t) => {
+  const script = [counted(3500), counted(3600, fetching(3000, "四个汉字")), overflow, summary, counted(5500)];
+  const { say, requests } = await startConversation(t, script);
+  await say(words(3500));
   assert.equal(await say("Fetch."), "completed");
   assert.match(JSON.stringify(requests.at(-1)?.messages.at(-1)), /pruned/);
 });

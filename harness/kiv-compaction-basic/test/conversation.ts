@@ -31,7 +31,7 @@ import { type BasicCompactionConfig, BasicCompactionEngine } from "../src/index.
 export const WINDOW = 10_000;
 
 /** A text that is estimated at so many tokens. */
-export const words = (tokens: number): string => "word".repeat(tokens);
+export const words = (tokens: number, word = "word"): string => word.repeat(tokens);
 
 /** An answer to a request that the provider counted at so many tokens. */
 export const counted = (inputTokens: number, answer: ScriptedAnswer = { text: "Yes." }): ScriptedAnswer => ({
@@ -40,7 +40,9 @@ export const counted = (inputTokens: number, answer: ScriptedAnswer = { text: "Y
 });
 
 /** An answer that calls the tool whose result has so many tokens. */
-export const fetching = (tokens: number): ScriptedAnswer => ({ toolCalls: [{ name: "fetch", arguments: { tokens } }] });
+export const fetching = (tokens: number, word = "word"): ScriptedAnswer => ({
+  toolCalls: [{ name: "fetch", arguments: { tokens, word } }],
+});
 
 /** An answer before which something happens. */
 export const after = (action: (options: CallOptions) => unknown, answer: ScriptedCall): ScriptedCall =>
@@ -65,9 +67,9 @@ export async function startConversation(t: TestContext, script: ScriptedCall[], 
     defineTool({
       name: "fetch",
       description: "Fetches.",
-      parameters: { tokens: { type: "integer", required: true } },
+      parameters: { tokens: { type: "integer", required: true }, word: { type: "string" } },
       output: { schema: { type: "string" }, render: (_, text) => [{ type: "text", text }] },
-      execute: async ({ tokens }) => words(tokens),
+      execute: async ({ tokens, word }) => words(tokens, word),
     }),
   );
   const adapter = new ScriptedAdapter(script, { context: { contextWindow: WINDOW } });

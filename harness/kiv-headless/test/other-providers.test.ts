@@ -84,6 +84,29 @@ test("each wire carries reasoning, tools and an image, and survives failures", {
   await Promise.all(runs);
 });
 
+test("each protocol's overflow is compacted, and the signed round after it is still taken", async (t) => {
+  const overflows = new Map([
+    ["messages", "prompt is too long: 213462 tokens > 200000 maximum"],
+    ["chat", "This model's maximum context length is 272000 tokens."],
+    ["responses", "Your input exceeds the context window of this model."],
+    ["gemini", "The input token count (1200000) exceeds the maximum number of tokens allowed (1048576)."],
+  ]);
+  await using server = await startModelServer();
+  const machine = await machineFor(t, server);
+  await writeFile(join(machine.project, "notes.txt"), "A line of the notes.\n".repeat(300));
+  for (const { wire, provider, model } of WIRES) {
+    const message = overflows.get(wire);
+    if (message === undefined) continue;
+    server.answers.push(TOOL_ROUND, TOOL_ROUND, { status: 400, message }, { text: "They read." }, { text: "Done." });
+    const command = await patched(machine, everyWire(server), { provider, model });
+    const { status, stdout, stderr } = await machine.run(...command, "Read twice.");
+    assert.deepEqual([status, stdout], [0, "Done.\n"], stderr);
+    // Gemini's signature is on the call, and a call that has lost it goes with the word "skip…".
+    const signedRound = /They read\..*(?:I have to look|"thoughtSignature":"(?!skip))/;
+    assert.match(JSON.stringify(server.requests.at(-1)?.body), signedRound, wire);
+  }
+});
+
 test("a session moves from wire to wire, and no server refuses its history", async (t) => {
   await using server = await startModelServer();
   const machine = await machineFor(t, server);

@@ -8,6 +8,8 @@ export type ModelClientErrorCode =
   | "MALFORMED_RESPONSE"
   | "NOT_SIGNED_IN"
   | "SIGN_IN_FAILED"
+  /** The provider refuses to refresh the stored sign-in. Only a new one helps. */
+  | "SIGN_IN_EXPIRED"
   | "UNKNOWN_PROVIDER"
   | "NO_ADDRESS";
 

@@ -27,7 +27,7 @@ export interface CallOptions extends HttpOptions {
   readonly maxRetries?: 0;
   /** Answers the body to send instead, or nothing. */
   readonly editPayload?: (payload: JsonObject) => JsonObject | undefined;
-  /** Hears each event as the provider wrote it. */
+  /** Called with each event as the provider wrote it. */
   readonly onWireEvent?: (event: JsonObject) => void;
 }
 

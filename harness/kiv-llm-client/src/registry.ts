@@ -18,6 +18,8 @@ export interface RegistryOptions {
 
 /** A token that ends this soon might end on its way. */
 const EXPIRY_MARGIN_MS = 60_000;
+/** How a token endpoint says no for good. Any other failure is an outage, and says nothing about the sign-in. */
+const REFUSED_GRANT = new Set<number | undefined>([400, 401]);
 
 /** Providers, and the credentials with which their models are asked. */
 export class ModelRegistry {
@@ -118,11 +120,15 @@ export class ModelRegistry {
 
   /** It takes no signal: a refresh that is given up halfway has spent the old token and lost the new one. */
   private async refreshed(providerId: string, staleToken: string): Promise<Credential | undefined> {
-    const { oauth } = this.provider(providerId);
+    const { name, oauth } = this.provider(providerId);
     return this.credentials?.modify(providerId, async (current) => {
       // Another call may have been first.
       if (current?.type !== "oauth" || current.access !== staleToken) return undefined;
-      return oauth?.refresh(current, this.http);
+      return oauth?.refresh(current, this.http).catch((error: unknown) => {
+        if (!(error instanceof ModelClientError) || !REFUSED_GRANT.has(error.status)) throw error;
+        const message = `${error.message} (the sign-in has expired). Sign in to ${name} again.`;
+        throw new ModelClientError(message, "SIGN_IN_EXPIRED", { status: error.status });
+      });
     });
   }
 

@@ -1,4 +1,4 @@
-import { ErrorSanitizer } from "@quorvane-ai/kiv-llm/wire";
+import { ErrorSanitizer, wellFormedJson } from "@quorvane-ai/kiv-llm/wire";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 import { createParser } from "eventsource-parser";
 import { type Answer, AnswerDraft, type AnswerEvent } from "./answer.ts";
@@ -71,7 +71,7 @@ export async function* streamAnswer(model: Model, conversation: Conversation, op
   yield draft.takeEvents();
 }
 
-/** The whole answer. `onEvent` hears of it as it comes. */
+/** The whole answer. `onEvent` is called as it streams. */
 export async function collectAnswer(stream: AnswerStream, onEvent?: (event: AnswerEvent) => void): Promise<Answer> {
   for await (const events of stream) {
     for (const event of events) {
@@ -104,11 +104,6 @@ async function* framesOf(texts: AsyncIterable<string>): AsyncGenerator<readonly 
 function addressOf({ baseUrl, provider }: Model): string {
   if (/^\s*https?:\/\/[^{]+$/i.test(baseUrl)) return baseUrl;
   throw new ModelClientError(`The provider "${provider}" has no address. Set its base URL.`, "NO_ADDRESS");
-}
-
-/** Half an emoji, as a cut tool result may end with, is refused as invalid JSON: in every later request too. */
-function wellFormedJson(body: JsonObject): string {
-  return JSON.stringify(body, (_name, value: unknown) => (typeof value === "string" ? value.toWellFormed() : value));
 }
 
 function eventOf(frame: string): JsonObject {

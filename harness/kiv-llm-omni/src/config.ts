@@ -1,6 +1,7 @@
 import { isCredentialRefName } from "@quorvane-ai/kiv-credentials";
 import { resolveRetryPolicy, type RetryPolicy } from "@quorvane-ai/kiv-llm";
 import { type Resolved, Schema } from "@quorvane-ai/plaxen";
+import { withholdKeyVariables } from "./routes/key-variables.ts";
 
 const count = () => Schema.natural().min(1);
 const address = (what: string) => Schema.string().required().description(what);
@@ -60,6 +61,18 @@ export const Config = Schema.object({
     redirectUri: address("As registered for the client id."),
   }).description('Without these, "openai-codex" offers no sign-in.'),
 }).default({});
+
+// The schema stops at its first fault, so nothing inside it is sure to see every route.
+const standard = Config["~standard"];
+Object.defineProperty(Config, "~standard", {
+  value: {
+    ...standard,
+    validate(config: unknown) {
+      withholdKeyVariables(config);
+      return standard.validate(config);
+    },
+  },
+});
 
 export type OmniConfig = Resolved<typeof Config>;
 

@@ -6,8 +6,9 @@ import { test, type TestContext } from "node:test";
 import { AttachmentStore } from "@quorvane-ai/kiv-attachment";
 import { ReasoningEffortId, ToolCallId } from "@quorvane-ai/kiv-brand";
 import { type CallOptions, type ContentBlock, createMessage, type ModelMessage } from "@quorvane-ai/kiv-llm";
+import { ModelClientError } from "@quorvane-ai/kiv-llm-client";
 import { ONE_PIXEL_PNG, startModelServer } from "@quorvane-ai/kiv-llm-client/testing";
-import { classifyOmniError } from "../src/call/failure.ts";
+import { classifyOmniError, clientFailure } from "../src/call/failure.ts";
 import { ask, runtimeWith, said } from "./omni-runtime.ts";
 
 const attachment = { attachmentId: `sha256:${"0".repeat(64)}`, mediaType: "image/png", bytes: 1, width: 1, height: 1 };
@@ -154,4 +155,15 @@ test("a failure gets the code of the first rule that fits", () => {
     "item 4012 is odd": "OMNI_ERROR",
   };
   assert.deepEqual(Object.keys(codes).map(classifyOmniError), Object.values(codes));
+});
+
+test("a failure that the client itself has found isn't judged by the names and addresses in it", () => {
+  const cases = [
+    ["TRANSPORT", "the connection to https://gpu-401.example failed", "TRANSPORT"],
+    ["TIMEOUT", "http://localhost:400 timed out: it has fallen silent", "TIMEOUT"],
+    ["NO_ADDRESS", 'The provider "network" has no address. Set its base URL.', "INVALID_CONFIG"],
+    ["NOT_SIGNED_IN", "Sign in to Network first.", "MISSING_CREDENTIAL"],
+    ["SIGN_IN_EXPIRED", "400 invalid_grant. Sign in to ChatGPT again.", "AUTH"],
+  ] as const;
+  for (const [own, message, code] of cases) assert.equal(clientFailure(new ModelClientError(message, own)).code, code);
 });

@@ -1,13 +1,16 @@
 import assert from "node:assert/strict";
-import { mkdtempDisposable } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { mkdtempDisposable, writeFile } from "node:fs/promises";
+import { homedir, tmpdir } from "node:os";
+import { join, relative } from "node:path";
 import { test } from "node:test";
 import { AuthorizationService } from "@quorvane-ai/kiv-authorization";
 import LocalCredentialProvider from "@quorvane-ai/kiv-credentials-local";
+import type { OAuthMethod, SignInEvent } from "@quorvane-ai/kiv-llm-client";
 import { startModelServer } from "@quorvane-ai/kiv-llm-client/testing";
 import { recordKeyFor } from "../src/index.ts";
+import { authContextFrom } from "../src/setup/auth-context.ts";
 import { readGeminiListing, readListing } from "../src/setup/model-listing.ts";
+import { registerOmniFlows } from "../src/setup/sign-in.ts";
 import { ask, runtimeWith, said } from "./omni-runtime.ts";
 
 test("a key that a person enters is stored, and wins over the provider's variable", async (t) => {
@@ -38,12 +41,69 @@ test("a key that a person enters is stored, and wins over the provider's variabl
   assert.deepEqual(root.authorization.list(), []);
 });
 
+test("a sign-in's notices and questions reach the person, and a provider without a usable id offers none", async (t) => {
+  await using home = await mkdtempDisposable(join(tmpdir(), "kiv-omni-"));
+  const { root, warnings } = await runtimeWith(t, {});
+  await root.plugin(AuthorizationService);
+  await root.plugin(LocalCredentialProvider, { filename: join(home.path, "credentials.yml"), watch: false });
+  const oauth: OAuthMethod = {
+    name: "Account",
+    async login(session) {
+      session.notify({
+        type: "info",
+        message: "Read this.",
+        links: [{ url: "https://a.test" }, { url: "https://b.test" }],
+      });
+      session.notify({ type: "device-code", verificationUri: "https://c.test", userCode: "AB-12" });
+      session.notify({ type: "novel" } as unknown as SignInEvent);
+      const access = await session.prompt({
+        type: "select",
+        message: "Where?",
+        options: [{ id: "eu", label: "Europe" }],
+      });
+      return { type: "oauth", access, refresh: "r", expires: 1 };
+    },
+    refresh: async (credential) => credential,
+  };
+  const providers = ["no/segment", "device"].map((id) => ({ id, name: id, models: [], oauth }));
+  await root.inject(["authorization"], (ctx) => registerOmniFlows(ctx, authContextFrom(ctx), providers));
+  assert.match(warnings.join("\n"), /^llm-omni: catalog provider "no\/segment" cannot address a credential record.*$/);
+
+  const seen: unknown[] = [];
+  await root.authorization.authorize(recordKeyFor("device"), {
+    notify: (notice) => void seen.push(notice),
+    prompt: async (request) => (seen.push(request), "eu"),
+  });
+  assert.deepEqual(seen, [
+    { message: "Read this.", url: "https://a.test" },
+    { message: "Enter this code on the verification page to finish signing in.", url: "https://c.test", code: "AB-12" },
+    { message: "Signing in…" },
+    { kind: "select", message: "Where?", options: [{ value: "eu", label: "Europe" }] },
+  ]);
+  assert.partialDeepStrictEqual(await root.credentials.readRecord(recordKeyFor("device")), {
+    payload: { access: "eu" },
+  });
+});
+
+test("a credential file may be named from the home directory", async (t) => {
+  await using home = await mkdtempDisposable(join(tmpdir(), "kiv-omni-"));
+  await writeFile(join(home.path, "key"), "");
+  const auth = authContextFrom((await runtimeWith(t, {})).root);
+  const fromHome = `~/${relative(homedir(), home.path)}`;
+  const paths = [`${fromHome}/key`, join(home.path, "key"), `${fromHome}/none`, "\0"];
+  assert.deepEqual(await Promise.all(paths.map((path) => auth.fileExists(path))), [true, true, false, false]);
+});
+
 test("the directory keeps the catalog's order, and tells what is wrong", async (t) => {
-  const { root } = await runtimeWith(t, { mine: { api: "odd" }, "azure-openai": { displayName: "Office" } });
+  const { root } = await runtimeWith(t, {
+    mine: { api: "odd" },
+    "azure-openai": { displayName: "Office" },
+    "openai-codex": {},
+  });
   const entries = root.llm.listConfigurableProviders();
   assert.equal(
     entries.map(({ displayName, declared }) => (declared ? `+${displayName}` : displayName)).join(),
-    "anthropic,openai-chat,openai,Office,openai-codex,google,+mine",
+    "anthropic,openai-chat,openai,Office,ChatGPT,google,+mine",
   );
   assert.deepEqual(entries[0], {
     provider: "anthropic",
@@ -56,6 +116,7 @@ test("the directory keeps the catalog's order, and tells what is wrong", async (
   });
   assert.equal(entries[3]?.defaultBaseURL, undefined);
   assert.match(entries[3]?.error ?? "", /has no address; set its baseURL, such as https:\/\/{resource}/);
+  assert.match(entries[4]?.error ?? "", /has no address; set llm-omni.subscription/);
 });
 
 test("an endpoint is asked for its models in the manner of its protocol", async (t) => {

@@ -19,7 +19,7 @@ export async function dumpConfig(name: string, mode: DumpMode): Promise<void> {
   }
   const composition = await composeProfile(name, mode.patches, mode.fromDefaultProfile);
   const layers = composedLayers(composition);
-  process.stdout.write(dumpLayers(layers, warn, await secretMask(composition.profile, layers)));
+  process.stdout.write(dumpLayers(layers, warn, await secretMask(composition.profile, layers, warn)));
 }
 
 export function composedLayers({ profile, overlays }: BootComposition): PatchLayer[] {

@@ -8,7 +8,7 @@ export interface StartupLog {
   /** What was logged so far. */
   lines(): string[];
   /** Passes everything on, from now on at once. Lines about something that has been reported already are left out. */
-  release(isTold?: (value: unknown) => boolean): void;
+  release(isReported?: (value: unknown) => boolean): void;
 }
 
 /** Holds log lines back until it is known how the start went: a failed one is reported in one piece, with them in the report. */
@@ -28,10 +28,10 @@ export function createStartupLog(target: Logger): StartupLog {
         const text = typeof message === "string" ? message.replaceAll("%C", "%s") : message;
         return `${level}: ${format(text, ...values)}`;
       }),
-    release(isTold = () => false) {
+    release(isReported = () => false) {
       if (isReleased) return;
       isReleased = true;
-      for (const { level, message, values } of held) if (!values.some(isTold)) target[level](message, ...values);
+      for (const { level, message, values } of held) if (!values.some(isReported)) target[level](message, ...values);
     },
   };
 }

@@ -1,5 +1,5 @@
 import { isQuotaExceededError, LlmError } from "@quorvane-ai/kiv-llm";
-import type { ModelClientError } from "@quorvane-ai/kiv-llm-client";
+import type { ModelClientError, ModelClientErrorCode } from "@quorvane-ai/kiv-llm-client";
 import { retryAfterMs } from "@quorvane-ai/kiv-llm/wire";
 
 const LEADING_STATUS = /^\s*([1-5]\d\d)\b/;
@@ -7,6 +7,15 @@ const TOO_LARGE =
   /failed to buffer the request body:\s*length limit exceeded|payload too large|request body too large/i;
 const BROKEN_CONNECTION =
   /\b(?:network|connection|socket|fetch|terminated)\b|\bECONN|other side closed|HTTP2 request did not get a response|WebSocket closed unexpectedly|premature close/i;
+
+/** What the client has found out itself. Its words name hosts, ports and routes, which could fit any rule. */
+const OWN_FAILURES: Readonly<Partial<Record<ModelClientErrorCode, string>>> = {
+  NOT_SIGNED_IN: "MISSING_CREDENTIAL",
+  SIGN_IN_EXPIRED: "AUTH",
+  NO_ADDRESS: "INVALID_CONFIG",
+  TIMEOUT: "TIMEOUT",
+  TRANSPORT: "TRANSPORT",
+};
 
 /** The runtime's code for a failure that the client has put into words. */
 export function classifyOmniError(message: string): string {
@@ -25,7 +34,7 @@ export function classifyOmniError(message: string): string {
 
 export function clientFailure(cause: ModelClientError): LlmError {
   const { message, code, status, retryAfter = null } = cause;
-  return new LlmError(message, code === "NOT_SIGNED_IN" ? "MISSING_CREDENTIAL" : classifyOmniError(message), {
+  return new LlmError(message, OWN_FAILURES[code] ?? classifyOmniError(message), {
     cause,
     status,
     providerRetryAfterMs: retryAfterMs(retryAfter, Date.now()),

@@ -31,6 +31,9 @@ export function buildProvider(route: RouteSource): BuiltProvider {
   const { id, displayName, settings, installed } = route;
   const site = `llm-omni: provider "${id}"`;
   const api = servedProtocol(site, settings.api || installed?.models[0]?.api);
+  if (id === catalog().SUBSCRIPTION_PROVIDER_ID && !settings.baseURL && !installed?.baseUrl) {
+    throw new ConfigFault(`${site} has no address; set llm-omni.subscription, which its sign-in needs too`);
+  }
   const baseUrl = checkedBaseUrl(site, settings.baseURL || installed?.baseUrl);
   assertOfferedCompatFields(site, settings.compat ?? {});
   const entries = settings.models?.length ? settings.models : installed?.models.map((model) => ({ id: model.id }));

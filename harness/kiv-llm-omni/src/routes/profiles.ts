@@ -1,4 +1,3 @@
-import { credentialRef } from "@quorvane-ai/kiv-credentials";
 import type { Provider } from "@quorvane-ai/kiv-llm-client";
 import type { ProviderSettings } from "../config.ts";
 import { buildProvider, type RouteSource } from "./build-provider.ts";
@@ -31,10 +30,6 @@ export function profileReader(configured: () => ConfiguredProviders, installed: 
 
 function profileOf(id: string, settings: ProviderSettings, catalog: readonly Provider[]): Profile {
   const installed = catalog.find((provider) => provider.id === id);
-  // A reference keeps its variable from the commands that the agent runs. That can't wait for the route's first call.
-  for (const name of [settings.apiKeyEnv, ...(installed?.apiKey?.env ?? [])]) {
-    if (name) credentialRef(name);
-  }
   const route = { id, displayName: settings.displayName || installed?.name || id, settings, installed };
   try {
     return { ...route, ...buildProvider(route) };
