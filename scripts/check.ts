@@ -1,6 +1,8 @@
-// Types, lint, format and the package graph. Directories given as arguments narrow what is reported to what lies below.
+// Types, lint, format, the package graph and the borders between features. Directories given as arguments narrow what
+// is reported to what lies below.
 import { spawn } from "node:child_process";
 import { join, relative, resolve } from "node:path";
+import { featureBorderFaults } from "./feature-borders.ts";
 import { packageGraphFaults } from "./package-graph.ts";
 import { repositoryRoot, workspaces } from "./workspaces.ts";
 
@@ -18,6 +20,7 @@ const outcomes = await Promise.all([
   tool("lint", "oxlint", ["--type-aware"]),
   tool("format", "oxfmt", ["--check"]),
   graph(),
+  borders(),
 ]);
 for (const { name, report } of outcomes) console.log(report === "" ? `${name}: fine` : `${name}:\n${report}`);
 process.exit(outcomes.some((outcome) => outcome.report !== "") ? 1 : 0);
@@ -37,6 +40,10 @@ async function tool(name: string, program: string, args: string[]): Promise<Outc
 
 async function graph(): Promise<Outcome> {
   return { name: "packages", report: packageGraphFaults(workspaces()).filter(isReported).join("\n") };
+}
+
+async function borders(): Promise<Outcome> {
+  return { name: "features", report: featureBorderFaults(repositoryRoot).filter(isReported).join("\n") };
 }
 
 function run(program: string, args: string[]): Promise<{ output: string; failed: boolean }> {

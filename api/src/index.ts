@@ -1,3 +1,5 @@
+// Every start loads what this file exports, other than types. So a feature's route modules are not added here: it
+// imports them as "@plenvaro/api/routes/…" when they are needed.
 export { readVisibleEvents, type VisibleEventsQuery } from "./events/visible-events.ts";
 export { ApiError, type ApiErrorCode, type ApiErrorOptions, normalizeError } from "./gateway/api-error.ts";
 export { createGateway, type GatewayApp, type GatewaySetup } from "./gateway/create-gateway.ts";
@@ -10,7 +12,7 @@ export {
   requireBrandOwner,
   requireServerOwner,
 } from "./gateway/guards.ts";
-export { queryChoice, queryLimit, queryList, queryText, queryTime } from "./gateway/query-values.ts";
+export { placeOf, queryChoice, queryLimit, queryList, queryText, queryTime } from "./gateway/query-values.ts";
 export { remoteAssistRuleOf, remoteAssistVerdict } from "./gateway/remote-assist.ts";
 export { body } from "./gateway/request-body.ts";
 export { assignmentOf, type GatewayEnv, param, principalOf, resolveActor } from "./gateway/request-context.ts";
@@ -32,6 +34,7 @@ export {
   type IdempotencyStore,
   SqliteIdempotencyStore,
 } from "./idempotency/idempotency-store.ts";
+export { IdempotentRequests } from "./idempotency/idempotent-requests.ts";
 export { DEFAULT_LOGIN_TTL, DEFAULT_SESSION_TTL, type IssuedToken } from "./identity/credentials.ts";
 export { createSqliteIdentity, type IdentityOptions, type IdentityService } from "./identity/identity-service.ts";
 export { IDENTITY_FILE, IDENTITY_MIGRATIONS } from "./identity/migrations.ts";
@@ -98,15 +101,13 @@ export type {
   UsageSums,
   VisionStatus,
 } from "./routes/models/models-port.ts";
-export {
-  type DefaultFallback,
-  type SignInView,
-  type SubscriptionModel,
-  type SubscriptionPort,
-  subscriptionRoutes,
-  type SubscriptionView,
+export type {
+  DefaultFallback,
+  SignInView,
+  SubscriptionModel,
+  SubscriptionPort,
+  SubscriptionView,
 } from "./routes/models/subscription.ts";
-export { modelRoutes } from "./routes/models/models.ts";
 export { type MatterOpening, matterRoutes, type MattersPort, type MattersQuery } from "./routes/matters.ts";
 export type {
   AssistantPort,
@@ -119,7 +120,6 @@ export type {
   TurnInput,
   UploadedFile,
 } from "./routes/assistant/assistant-port.ts";
-export { assistantRoutes, fanoutRoutes } from "./routes/assistant/assistant.ts";
 export type {
   AssistantMemory,
   AttachmentView,
@@ -142,12 +142,9 @@ export {
   type RunStep,
   type RunTimeLimits,
 } from "./routes/runs.ts";
-export { autoMemoryRoutes } from "./routes/memory/auto-memory.ts";
 export type { LayerName, LayerView, MemoryPort } from "./routes/memory/memory-port.ts";
-export { memoryRoutes } from "./routes/memory/memory.ts";
 export type { OrgDuplicateHit } from "./routes/org/guard-org-similar.ts";
 export type { EnglishFormInput, PlanInput, ProfileInput, SuggestInput } from "./routes/onboarding/onboarding-inputs.ts";
-export { onboardingRoutes } from "./routes/onboarding/onboarding.ts";
 export { type AssignInput, orgAssignmentRoutes } from "./routes/org/org-assignments.ts";
 export { orgPositionRoutes } from "./routes/org/org-positions.ts";
 export { orgRangeRoutes } from "./routes/org/org-ranges.ts";
@@ -183,52 +180,28 @@ export {
 } from "./routes/work/preferences.ts";
 export { todoRoutes, type TodosPort } from "./routes/work/todos.ts";
 export { expiryAfter, hasExpired, hashOfToken, isSameSecret, newId } from "./identity/secrets.ts";
-export {
-  type AcceptedView,
-  type InvitationRequest,
-  invitationRoutes,
-  type InvitationsPort,
-  type InvitationView,
-  redeemInvitationRoute,
-} from "./routes/people/invitations.ts";
-export { type JoinLeft, joinRoutes, type JoinsPort, type JoinView } from "./routes/people/joins.ts";
-export {
-  type Departure,
-  memberRoutes,
-  type MembersPort,
-  type MemberView,
-  type PersonalConnection,
-} from "./routes/people/members.ts";
-export { membershipRoutes, peerRoutes } from "./routes/people/memberships.ts";
-export {
-  type Application,
-  type ClaimAnswer,
-  claimAnswer,
-  type InviteCodeView,
-  type LocalPeer,
-  type MembershipRequestBody,
-  type MembershipRequestView,
-  type MembershipsPort,
-  type PeerDoor,
-  type RequestStatus,
+export type { AcceptedView, InvitationRequest, InvitationsPort, InvitationView } from "./routes/people/invitations.ts";
+export type { JoinLeft, JoinsPort, JoinView } from "./routes/people/joins.ts";
+export type { Departure, MembersPort, MemberView, PersonalConnection } from "./routes/people/members.ts";
+export type {
+  Application,
+  ClaimAnswer,
+  InviteCodeView,
+  LocalPeer,
+  MembershipRequestBody,
+  MembershipRequestView,
+  MembershipsPort,
+  PeerDoor,
+  RequestStatus,
 } from "./routes/people/memberships-port.ts";
-export {
-  archivedSkillRoutes,
-  type ArchivedSkillRow,
-  type OffboardingPort,
-  offboardingRoutes,
-  type OffboardReport,
-  type OffboardRequest,
-  type OffboardStep,
+export type {
+  ArchivedSkillRow,
+  OffboardingPort,
+  OffboardReport,
+  OffboardRequest,
+  OffboardStep,
 } from "./routes/people/offboarding.ts";
-export {
-  type PolicyChange,
-  policyChange,
-  type PolicyPort,
-  type PolicyProposalView,
-  policyRoutes,
-  type PolicyView,
-} from "./routes/people/policy.ts";
+export type { PolicyChange, PolicyPort, PolicyProposalView, PolicyView } from "./routes/people/policy.ts";
 export { personaRoutes, type PersonasPort } from "./routes/positions/personas.ts";
 export type {
   BoardRow,
@@ -253,11 +226,7 @@ export {
   companyMemberRoutes,
 } from "./routes/company/company-members.ts";
 export { type CompanyModePort, companyModeRoutes, type CompanyModeSetup } from "./routes/company/company-mode.ts";
-export {
-  type DuplicateDecision,
-  duplicatePairRoutes,
-  type DuplicatePairsPort,
-} from "./routes/company/duplicate-pairs.ts";
+export type { DuplicateDecision, DuplicatePairsPort } from "./routes/company/duplicate-pairs.ts";
 export {
   type GrossMargin,
   type GrossMarginEntry,
@@ -266,13 +235,7 @@ export {
   isMarginPct,
 } from "./routes/company/gross-margins.ts";
 export { peerOfferRoutes, type PeerOffersPort, type PeerOfferView } from "./routes/company/peer-offers.ts";
-export {
-  type AskedView,
-  meetingBriefRoutes,
-  type PersonRow,
-  type SecretaryPort,
-  secretaryRoutes,
-} from "./routes/secretary.ts";
+export type { AskedView, PersonRow, SecretaryPort } from "./routes/secretary.ts";
 export { dashboardRoutes } from "./routes/workstation/dashboard.ts";
 export { inboxTeamOf, type TeamInboxPort } from "./routes/workstation/inbox-team.ts";
 export { queueRoutes } from "./routes/workstation/queue.ts";
@@ -291,9 +254,7 @@ export type {
   TailoredOntology,
   WorkstationPort,
 } from "./routes/workstation/workstation-port.ts";
-export { CHAT_IMAGE_MAX_BYTES, conversationImageRoutes } from "./routes/work/conversation-images.ts";
 export type { CatalogEntry, CatalogPort } from "./routes/shared/catalog.ts";
-export { reportRoutes } from "./routes/reports/reports.ts";
 export type {
   AddedBlock,
   DraftedReport,

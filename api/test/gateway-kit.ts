@@ -77,7 +77,8 @@ export async function startGateway(t: TestContext, routes: api.Route[] = [], opt
   const responses = openStore(api.IDEMPOTENCY_FILE, api.IDEMPOTENCY_MIGRATIONS, { atRestKey: Buffer.alloc(32, 7) });
   const trace = api.createAsyncTraceScope();
   const idempotency = new api.SqliteIdempotencyStore(responses);
-  const listener = getRequestListener(api.createGateway({ deps: brand.deps, routes, idempotency, trace }).fetch);
+  const requests = new api.IdempotentRequests(idempotency, brand.deps);
+  const listener = getRequestListener(api.createGateway({ deps: brand.deps, routes, requests, trace }).fetch);
   const server = createServer({ shouldUpgradeCallback: api.isEventStreamUpgrade }, (request, response) => {
     void listener(request, response);
   });

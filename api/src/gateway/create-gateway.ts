@@ -1,6 +1,5 @@
 import { Hono } from "hono";
-import { IdempotentRequests } from "../idempotency/idempotent-requests.ts";
-import type { IdempotencyStore } from "../idempotency/idempotency-store.ts";
+import type { IdempotentRequests } from "../idempotency/idempotent-requests.ts";
 import { ApiError, normalizeError } from "./api-error.ts";
 import { authenticateCaller } from "./authentication.ts";
 import { failure } from "./envelopes.ts";
@@ -18,15 +17,15 @@ export interface GatewaySetup {
   deps: GatewayDeps;
   /** Those of the features. The server's own are added here. */
   routes: readonly Route[];
-  idempotency: IdempotencyStore;
+  /** One for all gateways of a server: it knows which keys are being answered. */
+  requests: IdempotentRequests;
   trace: TraceScope;
 }
 
 /** The one entry of the API: every route behind the same steps. The server mounts what lies outside /v1 on it. */
-export function createGateway({ deps, routes, idempotency, trace }: GatewaySetup): GatewayApp {
+export function createGateway({ deps, routes, requests, trace }: GatewaySetup): GatewayApp {
   const app = new Hono<GatewayEnv>();
   const table = collectRoutes(routes);
-  const requests = new IdempotentRequests(idempotency, deps);
 
   app.use(async (context, next) => {
     const trace_id = newTraceId();

@@ -54,3 +54,15 @@ export function listQuery<const Choice extends string>(
     throw new ApiError("invalid_input", `${name} 只能是 ${allowed.join(" / ")}`, { details: { value } });
   });
 }
+
+/** The place that a cursor stands for, which has so many numbers. */
+export function placeOf<Place extends number[]>(
+  cursor: string | undefined,
+  length: Place["length"],
+): Place | undefined {
+  const place = cursor?.split("_").map(Number);
+  if (place && (place.length !== length || !place.every(Number.isSafeInteger))) {
+    throw new ApiError("invalid_input", "cursor 不对");
+  }
+  return place as Place | undefined;
+}

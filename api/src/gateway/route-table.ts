@@ -12,7 +12,9 @@ import type { Route } from "./route.ts";
 export function collectRoutes(featureRoutes: readonly Route[]): Route[] {
   const routes = [healthRoutes(), signInRoutes(), sessionRoutes(), haltRoutes(), eventRoutes(), featureRoutes].flat();
   assertDistinct(routes);
-  return routes.toSorted((a, b) => precedenceOf(a).localeCompare(precedenceOf(b), "en"));
+  // Not `localeCompare`, whose first call loads the collation tables.
+  const byPrecedence = Map.groupBy(routes, precedenceOf);
+  return [...byPrecedence.keys()].sort().flatMap((precedence) => byPrecedence.get(precedence) ?? []);
 }
 
 function precedenceOf({ declaration }: Route): string {

@@ -1,5 +1,5 @@
 import type { PromptSection } from "@plenvaro/contracts/runs";
-import { sanitizeLabel } from "@plenvaro/contracts/text";
+import { sanitizeLabel } from "@plenvaro/contracts/label";
 import type { LocalizedText, Persona } from "../documents/role-definition.ts";
 import { personaTextIn, type PersonaLanguage } from "./persona-text.ts";
 

@@ -1,4 +1,4 @@
-import { SHARED_RUN_HOOKS } from "../runs/run-part.ts";
+import { SHARED_RUN_HOOKS } from "../runs/feature.ts";
 import type { Feature } from "./feature.ts";
 
 /** With two claims to one thing, the order of a list would decide. The route table checks the routes. */

@@ -92,7 +92,7 @@ export async function createServer(options: ServerOptions = {}): Promise<Running
     endings.onStop(() => background.stop());
     for (const feature of features) started.set(feature, await feature.start?.(server));
     const deps = gatewayDeps(server, options, () => http?.port);
-    const app = assembleApp(server, deps, options);
+    const app = await assembleApp(server, deps, options);
 
     return {
       ...server,

@@ -26,7 +26,12 @@ export interface Feature<Module = unknown, Shared = unknown> {
   install?(brand: Brand): Promise<Module>;
   /** True where it has to run without a request, as a mailbox does. */
   isWantedAtStart?(brand: Brand): boolean;
-  routes?(moduleOf: (actor: Actor) => Promise<Module>, server: Server): Route[];
+  /**
+   * What all its routes lie below, such as "/v1/reports", without parameters. `routes` then imports its route modules,
+   * and is called at the first request there. Without paths, or where others have routes too, it is called at the start.
+   */
+  paths?: readonly string[];
+  routes?(moduleOf: (actor: Actor) => Promise<Module>, server: Server): Route[] | Promise<Route[]>;
   /** By the name that a model calls. */
   tools?: Record<string, Tool<Module>>;
   /** For each of `tools`: how it is described, and which roles get it. */

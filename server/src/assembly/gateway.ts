@@ -1,10 +1,9 @@
 import {
   createGateway,
   IDEMPOTENCY_FILE,
+  IdempotentRequests,
   SqliteIdempotencyStore,
-  type GatewayApp,
   type GatewayDeps,
-  type Route,
 } from "@plenvaro/api";
 import type { EventEnvelope } from "@plenvaro/contracts";
 import { ModuleRegistry } from "@plenvaro/kernel";
@@ -12,7 +11,7 @@ import manifest from "../../package.json" with { type: "json" };
 import { cards } from "../cards/feature.ts";
 import { countLiveRuns } from "../runs/feature.ts";
 import { mountStatic } from "../static/mount-static.ts";
-import type { Feature } from "./feature.ts";
+import { routeOnDemand, type App } from "./routing.ts";
 import type { ServerOptions } from "./server-options.ts";
 import type { Server } from "./server.ts";
 
@@ -56,18 +55,16 @@ export function gatewayDeps(server: Server, options: ServerOptions, port: () => 
 }
 
 /** The API, then what features have mounted beside it, then the workstation for every path that is left. */
-export function assembleApp(server: Server, deps: GatewayDeps, { staticDir }: ServerOptions): GatewayApp {
+export function assembleApp(server: Server, deps: GatewayDeps, { staticDir }: ServerOptions): Promise<App> {
   const idempotency = new SqliteIdempotencyStore(server.openStore(IDEMPOTENCY_FILE));
   server.every("sweeping idempotency keys", SWEEP_MS, () => idempotency.sweep(server.clock));
-  const routes = server.features.flatMap((feature) => routesOf(feature, server));
-  const app = createGateway({ deps, routes, idempotency, trace: server.trace });
-  app.route("/", server.app);
-  if (staticDir !== undefined) mountStatic(app, { dir: staticDir, bootstrap: () => bootstrapDocument(server) });
-  return app;
-}
-
-function routesOf(feature: Feature, server: Server): Route[] {
-  return feature.routes?.(async (actor) => server.brands.forWorkspace(actor.workspace_id).use(feature), server) ?? [];
+  const requests = new IdempotentRequests(idempotency, deps);
+  return routeOnDemand(server, (routes) => {
+    const app = createGateway({ deps, routes, requests, trace: server.trace });
+    app.route("/", server.app);
+    if (staticDir !== undefined) mountStatic(app, { dir: staticDir, bootstrap: () => bootstrapDocument(server) });
+    return app;
+  });
 }
 
 /** Where others can reach the server, a visitor learns only that they have to sign in. */

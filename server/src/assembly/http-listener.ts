@@ -2,8 +2,9 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { getRequestListener } from "@hono/node-server";
-import { isEventStreamUpgrade, mountEventStream, type GatewayApp, type GatewayDeps } from "@plenvaro/api";
+import { isEventStreamUpgrade, mountEventStream, type GatewayDeps } from "@plenvaro/api";
 import { within } from "./endings.ts";
+import type { App } from "./routing.ts";
 
 export interface Address {
   host: string;
@@ -21,7 +22,7 @@ export interface HttpListener {
 
 const IDLE_SWEEP_MS = 50;
 
-export async function listen(app: GatewayApp, deps: GatewayDeps, { host, port }: Address): Promise<HttpListener> {
+export async function listen(app: App, deps: GatewayDeps, { host, port }: Address): Promise<HttpListener> {
   // Left to itself the adapter would replace the runtime's `Request` and `Response`, for every library in the process.
   const answer = getRequestListener(app.fetch, { overrideGlobalObjects: false });
   const http = createServer({ shouldUpgradeCallback: isEventStreamUpgrade }, (request, response) => {

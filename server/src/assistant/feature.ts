@@ -1,4 +1,3 @@
-import { assistantRoutes, fanoutRoutes } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import type { AssistantModule } from "./assistant.ts";
 import { CHAT_FILE, CHAT_MIGRATIONS } from "./chat/migrations.ts";
@@ -16,8 +15,12 @@ export const assistant: Feature<AssistantModule> = defineFeature({
     const { installAssistant } = await import("./assistant.ts");
     return installAssistant(brand);
   },
-  routes: (moduleOf, { features }) => [
-    ...assistantRoutes(moduleOf),
-    ...(features.some((feature) => feature.assistant?.fanout) ? fanoutRoutes(moduleOf) : []),
-  ],
+  paths: ["/v1/assistant"],
+  async routes(moduleOf, { features }) {
+    const { assistantRoutes, fanoutRoutes } = await import("@plenvaro/api/routes/assistant/assistant");
+    return [
+      ...assistantRoutes(moduleOf),
+      ...(features.some((feature) => feature.assistant?.fanout) ? fanoutRoutes(moduleOf) : []),
+    ];
+  },
 });

@@ -3,12 +3,19 @@ import {
   TxnError,
   type ApprovalBusImpl,
   type ApprovalFilter,
+  type CardPageFilter,
   type ChangeFilter,
   type Executor,
   type Txn,
 } from "@plenvaro/txn";
 
 type InBrand<Input> = Omit<Input, "workspace_id">;
+
+/** Which of one person's cards. Without a `limit`, all that fit. */
+export type PersonCardFilter = Omit<CardPageFilter, "workspace_id" | "limit"> & { limit?: number };
+
+/** SQLite's word for it. */
+const NO_LIMIT = -1;
 
 /** What the bus does to one card, whose id comes first. */
 type CardOperation =
@@ -40,6 +47,14 @@ export interface BrandCards
   require(id: string): ApprovalItem;
   /** Opens every card that fits, so name the states. */
   list(filter: InBrand<ApprovalFilter>): ApprovalItem[];
+  /** Of the cards that reached a person. It reads the index, and opens none. */
+  idsOf(filter: PersonCardFilter): string[];
+  /** In one read, and not in the order of the ids. */
+  getMany(ids: readonly string[]): ApprovalItem[];
+  /** A `getMany` for one list that is polled. It hands unchanged cards out again, so nobody may change one. */
+  rereader(): (ids: readonly string[]) => Readonly<ApprovalItem>[];
+  /** Applies an approved card without waiting for the time in which it could be taken back. */
+  applyNow(id: string): ReturnType<Executor["applyApproval"]>;
   getChange(id: string): ChangeRecord | undefined;
   requireChange(id: string): ChangeRecord;
   listChanges(filter: InBrand<ChangeFilter>): ChangeRecord[];
@@ -62,6 +77,14 @@ export function bindCards(txn: Txn, workspace_id: string): BrandCards {
     propose: (input) => txn.approvals.create({ ...input, workspace_id }),
     stage: (input) => txn.ledger.stage({ ...input, workspace_id }),
     list: (filter) => txn.runtime.store.listApprovals({ ...filter, workspace_id }),
+    idsOf: ({ limit = NO_LIMIT, ...filter }) =>
+      txn.runtime.store.index.page({ ...filter, workspace_id, limit }).map(({ id }) => id),
+    getMany: (ids) => txn.runtime.store.getApprovals(ids).filter(own),
+    rereader() {
+      const reread = txn.runtime.store.approvalsRereader();
+      return (ids) => reread(ids).filter(own);
+    },
+    applyNow: async (id) => txn.executor.applyApproval(ownId(id), { skip_cancel_window: true }),
     listChanges: (filter) => txn.ledger.list({ ...filter, workspace_id }),
     undoable: (id, by) => txn.approvals.undoable(ownId(id), by),
     decide: async (id, by, input) => txn.approvals.decide(ownId(id), by, input),

@@ -1,14 +1,8 @@
-import type { ChangeRecord, ExecutionResult, JsonValue, RecordRef } from "@plenvaro/contracts";
+import type { ChangeRecord, ExecutionResult } from "@plenvaro/contracts";
+import type { ChangeReference } from "@plenvaro/contracts/cards";
 import type { CurrentFacts, ExecutionOptions } from "@plenvaro/txn";
 import type { CardShape } from "./execution/card-shapes.ts";
 import type { DraftCoverage } from "./outward/draft-coverage.ts";
-
-/** As much of a change as its card shows. */
-export interface ChangeReference {
-  kind: string;
-  after?: JsonValue;
-  target?: RecordRef;
-}
 
 export interface ExecutorSpec {
   id: string;

@@ -4,7 +4,7 @@ import { canReadMemory, type MemoryLayer, type MemoryPosition, type MemoryTier }
 import { OWNER_ROLE_ID } from "@plenvaro/roles";
 import type { Brand } from "../assembly/brand.ts";
 import type { OrgChart } from "../organizations/chart/org-chart.ts";
-import { positionOf } from "../positions/position-of.ts";
+import { positionOf } from "../positions/index.ts";
 
 /** Who may read and write which layer of one brand. */
 export interface MemoryAccess {

@@ -1,4 +1,4 @@
-import { autoMemoryRoutes, memoryRoutes, type Route } from "@plenvaro/api";
+import type { Route } from "@plenvaro/api";
 import { KNOWLEDGE_MIGRATIONS } from "@plenvaro/knowledge/migrations";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { organizations } from "../organizations/feature.ts";
@@ -26,8 +26,13 @@ export const memory: Feature<Memory, undefined> = defineFeature({
     shownText: ({ runs }, text) => runs.withoutTags(text),
     afterRun: ({ runs }, end) => runs.afterRun(end),
   },
-  routes: (moduleOf): Route[] => [
-    ...memoryRoutes(async (actor) => (await moduleOf(actor)).desk),
-    ...autoMemoryRoutes(async (actor) => (await moduleOf(actor)).settings),
-  ],
+  paths: ["/v1/memory", "/v1/settings/auto-memory"],
+  async routes(moduleOf): Promise<Route[]> {
+    const { memoryRoutes } = await import("@plenvaro/api/routes/memory/memory");
+    const { autoMemoryRoutes } = await import("@plenvaro/api/routes/memory/auto-memory");
+    return [
+      ...memoryRoutes(async (actor) => (await moduleOf(actor)).desk),
+      ...autoMemoryRoutes(async (actor) => (await moduleOf(actor)).settings),
+    ];
+  },
 });

@@ -1,4 +1,4 @@
-import { modelRoutes, type Route, subscriptionRoutes } from "@plenvaro/api";
+import type { Route } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { BRANDS_FILE, MODELS_FILE, RATE_CARD_FILE, SUBSCRIPTION_CHOICES_FILE, SUBSCRIPTION_FILE } from "./files.ts";
 import type { Models } from "./models.ts";
@@ -33,10 +33,15 @@ export const models: Feature<Models, Shared> = defineFeature({
     const { createModels } = await import("./models.ts");
     return createModels(brand, models, await brand.server.shared(models).subscription());
   },
-  routes: (moduleOf, server): Route[] => [
-    ...modelRoutes(async (actor) => (await moduleOf(actor)).desk),
-    ...subscriptionRoutes(() => server.shared(models).subscription()),
-  ],
+  paths: ["/v1/models"],
+  async routes(moduleOf, server): Promise<Route[]> {
+    const { modelRoutes } = await import("@plenvaro/api/routes/models/models");
+    const { subscriptionRoutes } = await import("@plenvaro/api/routes/models/subscription");
+    return [
+      ...modelRoutes(async (actor) => (await moduleOf(actor)).desk),
+      ...subscriptionRoutes(() => server.shared(models).subscription()),
+    ];
+  },
   assistant: {
     cloud: (brand) => ({
       rateCard: () => brand.peek(models)?.rateCard(),

@@ -1,4 +1,4 @@
-import { onboardingRoutes, type Route } from "@plenvaro/api";
+import type { Route } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { organizations } from "../organizations/feature.ts";
 import type { Onboarding } from "./onboarding.ts";
@@ -23,5 +23,9 @@ export const onboarding: Feature<Onboarding, ConnectionsSlot> = defineFeature({
     const { createOnboarding } = await import("./onboarding.ts");
     return createOnboarding(brand, brand.server.shared(onboarding), MARKETS_NOTICE_FILE);
   },
-  routes: (moduleOf): Route[] => onboardingRoutes(moduleOf),
+  paths: ["/v1/onboarding"],
+  async routes(moduleOf): Promise<Route[]> {
+    const { onboardingRoutes } = await import("@plenvaro/api/routes/onboarding/onboarding");
+    return onboardingRoutes(moduleOf);
+  },
 });

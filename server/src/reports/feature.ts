@@ -1,4 +1,4 @@
-import { reportRoutes, type ReportsPort, type Route } from "@plenvaro/api";
+import type { ReportsPort, Route } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { REPORTS_FILE, REPORTS_MIGRATIONS } from "./migrations.ts";
 
@@ -7,5 +7,9 @@ export const reports: Feature<ReportsPort> = defineFeature<ReportsPort>({
   name: "reports",
   files: { [REPORTS_FILE]: { of: "brand", migrations: REPORTS_MIGRATIONS } },
   install: async (brand) => (await import("./reports.ts")).createReports(brand),
-  routes: (portOf): Route[] => reportRoutes(portOf),
+  paths: ["/v1/reports", "/v1/summary"],
+  async routes(portOf): Promise<Route[]> {
+    const { reportRoutes } = await import("@plenvaro/api/routes/reports/reports");
+    return reportRoutes(portOf);
+  },
 });

@@ -1,7 +1,7 @@
 import type { Actor } from "@plenvaro/contracts";
 import { DAY, startOfDay, type QueryContext } from "@plenvaro/deck/blocks";
 import type { ComputedReport, ReportRefresh } from "@plenvaro/deck/reports";
-import { hasFailedSource } from "../workstation/dashboard/query-context.ts";
+import { hasFailedSource } from "../workstation/index.ts";
 import type { ReportAccess } from "./report-access.ts";
 import type { ReportStore, StoredSnapshot } from "./report-store.ts";
 

@@ -6,6 +6,8 @@ import { work } from "../work/feature.ts";
 import type { Runs } from "./create-runtime.ts";
 import { createRunLimitsSettings, RUN_LIMITS_FILE, type RunLimitsSettings } from "./limits/time-limits.ts";
 
+export { SHARED_RUN_HOOKS } from "./run-part.ts";
+
 /** The runs of agents on matters. Other features add to them through their members `tools`, `offers` and `runs`. */
 export const runs: Feature<Runs, RunLimitsSettings> = defineFeature({
   name: "runs",

@@ -1,4 +1,4 @@
-import { meetingBriefRoutes, secretaryRoutes, type Route } from "@plenvaro/api";
+import type { Route } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
 import { SECRETARY_FILE, SECRETARY_MIGRATIONS } from "@plenvaro/secretary/migrations";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
@@ -14,7 +14,9 @@ export const secretary: Feature<SecretaryAssembly, SecretarySlots> = defineFeatu
     const { createSecretaryAssembly } = await import("./assembly.ts");
     return createSecretaryAssembly(brand, brand.openStore(SECRETARY_FILE), brand.server.shared(secretary));
   },
-  routes(moduleOf, server): Route[] {
+  paths: ["/v1/secretary"],
+  async routes(moduleOf, server): Promise<Route[]> {
+    const { secretaryRoutes, meetingBriefRoutes } = await import("@plenvaro/api/routes/secretary");
     const portOf = async (actor: Actor) => (await moduleOf(actor)).port;
     return [...secretaryRoutes(portOf), ...(server.shared(secretary).meetingOf ? meetingBriefRoutes(portOf) : [])];
   },

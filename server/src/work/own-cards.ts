@@ -1,11 +1,7 @@
 import { MANDATE_DECIDER, OPEN_APPROVAL_STATES, type ApprovalItem } from "@plenvaro/contracts";
-import type { CardPageFilter } from "@plenvaro/txn";
 import type { CardOutcome, TimeRange } from "@plenvaro/work";
 import type { Brand } from "../assembly/brand.ts";
-import { cards } from "../cards/feature.ts";
-
-/** SQLite's word for it. */
-const NO_LIMIT = -1;
+import type { PersonCardFilter } from "../cards/brand-cards.ts";
 
 /** The cards that wait for this person's decision. */
 export function waitingCards(brand: Brand, person_id: string): ApprovalItem[] {
@@ -42,9 +38,6 @@ export function outcomeOf(card: ApprovalItem): CardOutcome & Pick<ApprovalItem, 
   };
 }
 
-function indexed(brand: Brand, filter: Omit<CardPageFilter, "workspace_id" | "limit">): ApprovalItem[] {
-  const { index } = brand.server.shared(cards).txn.runtime.store;
-  return index
-    .page({ ...filter, workspace_id: brand.id, limit: NO_LIMIT })
-    .flatMap(({ id }) => brand.cards.get(id) ?? []);
+function indexed({ cards }: Brand, filter: PersonCardFilter): ApprovalItem[] {
+  return cards.idsOf(filter).flatMap((id) => cards.get(id) ?? []);
 }

@@ -2,13 +2,13 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { CardView } from "@plenvaro/api";
 import type { ExecutionResult, JsonObject } from "@plenvaro/contracts";
+import { membersOf } from "@plenvaro/contracts/cards";
 import { defineFeature } from "../../src/assembly/feature.ts";
 import type { ChangeKind } from "../../src/cards/change-executor.ts";
 import type { DeliveryStep } from "../../src/cards/deliverer.ts";
 import { createDeliveryChain } from "../../src/cards/execution/delivery-chain.ts";
 import { computeApprovedDraftHash } from "../../src/cards/execution/draft-integrity.ts";
 import { createExecutionFallback } from "../../src/cards/execution/execution-fallback.ts";
-import { membersOf } from "../../src/cards/payload.ts";
 import { dataOf, startTestServer, until, type InProcessServer } from "../../src/testing/index.ts";
 import { cardAt, cardsOf, changeFor, decide, draftFor, ended, stage, UNCHANGED, WINDOW_MS } from "./card-kit.ts";
 

@@ -1,5 +1,4 @@
-import { ApiError, type AssistantPort, type Page, type PageQuery } from "@plenvaro/api";
-import { placeOf } from "../../cards/desk/paging.ts";
+import { ApiError, placeOf, type AssistantPort, type Page, type PageQuery } from "@plenvaro/api";
 import type { Span } from "./chat-store.ts";
 import type { Chats } from "./chats.ts";
 import type { PostProgressReports } from "./progress-reports.ts";

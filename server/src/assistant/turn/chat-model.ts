@@ -1,8 +1,8 @@
 import { ApiError, type ModelChoice } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
 import { chatContentText, priceKey, type ChatMessage, type Completion, type ModelRef } from "@plenvaro/model-gateway";
+import { NO_MODEL_MESSAGE } from "../../models/index.ts";
 import type { Models } from "../../models/models.ts";
-import { NO_MODEL_MESSAGE } from "../../models/no-model.ts";
 import type { AssistantPorts } from "../ports.ts";
 import { contextWindowOf, historyBudget } from "../topics/context-window.ts";
 import { nextTokenRatio, textTokens } from "../topics/tokens.ts";

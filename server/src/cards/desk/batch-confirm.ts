@@ -1,6 +1,6 @@
 import type { JsonValue } from "@plenvaro/contracts";
+import { membersOf } from "@plenvaro/contracts/cards";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
-import { membersOf } from "../payload.ts";
 
 /** Why a card with a choice in each row can't be approved with these picks. A row may stay without one. */
 export function batchConfirmPicksProblem(

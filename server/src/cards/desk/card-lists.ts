@@ -1,10 +1,10 @@
-import type { Page, PageQuery, PastCardsQuery, QueueQuery } from "@plenvaro/api";
+import { placeOf, type Page, type PageQuery, type PastCardsQuery, type QueueQuery } from "@plenvaro/api";
 import type { ApprovalItem } from "@plenvaro/contracts";
 import { CARD_OUTCOME_STATES } from "@plenvaro/contracts/cards";
 import { DAY_MS } from "@plenvaro/contracts/durations";
 import { finalPayload, type CardPageFilter, type CardPlace, type Txn } from "@plenvaro/txn";
 import { outwardPartsOf } from "../outward/outward-check.ts";
-import { placeOf, readPage } from "./paging.ts";
+import { readPage } from "./paging.ts";
 
 export const DEFAULT_PAGE_SIZE = 50;
 

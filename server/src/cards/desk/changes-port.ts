@@ -1,10 +1,10 @@
-import type { ChangesPort } from "@plenvaro/api";
+import { placeOf, type ChangesPort } from "@plenvaro/api";
 import type { ChangeRecord } from "@plenvaro/contracts";
 import type { Txn } from "@plenvaro/txn";
 import type { Brand } from "../../assembly/brand.ts";
 import { DEFAULT_PAGE_SIZE } from "./card-lists.ts";
 import type { CardRights } from "./card-rights.ts";
-import { placeOf, readPage } from "./paging.ts";
+import { readPage } from "./paging.ts";
 
 /** What a person does with the changes of one brand. Their rights to a change are those to its card. */
 export function createChangesPort({ id: workspace_id, cards }: Brand, txn: Txn, rights: CardRights): ChangesPort {

@@ -1,4 +1,4 @@
-import { ApiError, type Page } from "@plenvaro/api";
+import type { Page } from "@plenvaro/api";
 
 /** One request opens no more records than this. Its page may then be short, or empty, and still have a cursor. */
 const MOST_OPENED = 1_000;
@@ -22,16 +22,4 @@ export function readPage<Item>(source: PageSource<Item>, limit: number, isSifted
     if (isFull) return { items, next_cursor: index + 1 < entries.length ? place.join("_") : undefined };
   }
   return { items };
-}
-
-/** The place that a cursor stands for, which has so many numbers. */
-export function placeOf<Place extends number[]>(
-  cursor: string | undefined,
-  length: Place["length"],
-): Place | undefined {
-  const place = cursor?.split("_").map(Number);
-  if (place && (place.length !== length || !place.every(Number.isSafeInteger))) {
-    throw new ApiError("invalid_input", "cursor 不对");
-  }
-  return place as Place | undefined;
 }

@@ -1,6 +1,6 @@
 import type { JsonValue } from "@plenvaro/contracts";
-import type { ChangeKinds, ChangeReference } from "../change-executor.ts";
-import { changeReferenceOf, membersOf, type CardContent } from "../payload.ts";
+import { changeReferenceOf, membersOf, type CardContent, type ChangeReference } from "@plenvaro/contracts/cards";
+import type { ChangeKinds } from "../change-executor.ts";
 
 /** A value that the field has to be, or a test of it. */
 export type FieldCondition = string | number | boolean | ((value: JsonValue | undefined) => boolean);
@@ -29,5 +29,11 @@ export function shapeTodoOf(item: CardContent, kinds: ChangeKinds): string | und
 }
 
 function condHolds(condition: FieldCondition, value: JsonValue | undefined): boolean {
-  return typeof condition === "function" ? condition(value) : condition === value;
+  if (typeof condition !== "function") return condition === value;
+  try {
+    return condition(value);
+  } catch {
+    // An agent wrote the value. One that the test can't read doesn't fit, and must not cost every list that shows its card.
+    return false;
+  }
 }

@@ -1,7 +1,7 @@
 import { hash } from "node:crypto";
 import type { JsonValue } from "@plenvaro/contracts";
+import { membersOf, textOf } from "@plenvaro/contracts/cards";
 import type { ApprovalBusImpl } from "@plenvaro/txn";
-import { membersOf, textOf } from "../payload.ts";
 
 export interface DraftWording {
   title?: string;

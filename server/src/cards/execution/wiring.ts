@@ -1,8 +1,8 @@
 import type { ApprovalItem, ExecutionResult } from "@plenvaro/contracts";
+import { changeReferenceOf, type CardContent, type ChangeReference } from "@plenvaro/contracts/cards";
 import { finalPayload, isManualSendDraft } from "@plenvaro/txn";
 import type { ExecutionMode } from "../../assembly/server.ts";
-import type { ChangeKinds, ChangeReference, ExecutorSpec } from "../change-executor.ts";
-import { changeReferenceOf, type CardContent } from "../payload.ts";
+import type { ChangeKinds, ExecutorSpec } from "../change-executor.ts";
 import { shapeOf } from "./card-shapes.ts";
 
 export const DEMO_EXECUTION_TEXT = "演示模式：这张卡由演示执行器处理，不会真的改动任何平台。";

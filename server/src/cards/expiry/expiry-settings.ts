@@ -1,8 +1,14 @@
 import { isOpenApproval, type ApprovalItem } from "@plenvaro/contracts";
-import { customCardExpiryDays, type CardExpirySettings, type CardLifetime } from "@plenvaro/contracts/cards";
+import {
+  changeReferenceOf,
+  customCardExpiryDays,
+  membersOf,
+  textOf,
+  type CardExpirySettings,
+  type CardLifetime,
+} from "@plenvaro/contracts/cards";
 import { DAY_MS } from "@plenvaro/contracts/durations";
 import { DEFAULT_POLICY, expiryFor, type ExpiryTarget } from "@plenvaro/txn";
-import { changeReferenceOf, membersOf, textOf } from "../payload.ts";
 
 const SHORTEST_DAYS = 1 / 24;
 const LONGEST_DAYS = 365;

@@ -1,5 +1,5 @@
+import { changeReferenceOf, membersOf, textOf, type CardContent } from "@plenvaro/contracts/cards";
 import type { ChangeKinds } from "../change-executor.ts";
-import { changeReferenceOf, membersOf, textOf, type CardContent } from "../payload.ts";
 
 /** Whether the cards of a kind are drafts, and how one of them can be written again. */
 export type DraftCoverage =

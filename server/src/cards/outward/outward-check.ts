@@ -1,7 +1,7 @@
 import type { JsonValue, OutwardCheck } from "@plenvaro/contracts";
+import { membersOf } from "@plenvaro/contracts/cards";
 import { checkOutwardText, duplicateSentences, outwardCheckResult, outwardSentences } from "@plenvaro/contracts/text";
 import { textOfHtml } from "@plenvaro/web-pages";
-import { membersOf } from "../payload.ts";
 import { draftLayer, outwardContextOf, type OutwardContext } from "./outward-context.ts";
 
 const HTML_KEYS = ["html", "body_html"];

@@ -1,7 +1,7 @@
 import type { JsonObject, JsonValue } from "@plenvaro/contracts";
+import { membersOf } from "@plenvaro/contracts/cards";
 import { INTERNAL_KINDS, type InternalItem } from "@plenvaro/contracts/text";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
-import { membersOf } from "../payload.ts";
 
 // Stored cards carry these names: they never change.
 export const OUTWARD_KNOWN_FIELD = "commitment_known";

@@ -1,5 +1,5 @@
+import type { CardContent } from "@plenvaro/contracts/cards";
 import type { OutwardChecker } from "@plenvaro/txn";
-import type { CardContent } from "../payload.ts";
 
 export interface OutwardHookDeps {
   now(): string;

@@ -13,7 +13,7 @@ import {
 import type { ProviderCompletion } from "@plenvaro/model-gateway";
 import { HarnessError } from "@quorvane-ai/kiv-error";
 import type { Server } from "../../assembly/server.ts";
-import { modeOfBrand } from "../../organizations/directory/modes.ts";
+import { modeOfBrand } from "../../organizations/index.ts";
 import { ChosenModels } from "./chosen-models.ts";
 import { failureText, SignInAttempt } from "./sign-in-attempt.ts";
 import { peopleWithRecords, recordsFor } from "./sign-in-records.ts";

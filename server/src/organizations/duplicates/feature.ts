@@ -1,4 +1,3 @@
-import { duplicatePairRoutes } from "@plenvaro/api";
 import { DAY_MS } from "@plenvaro/contracts/durations";
 import { defineFeature, type Feature } from "../../assembly/feature.ts";
 import type { Duplicates } from "./duplicates.ts";
@@ -12,7 +11,11 @@ export const duplicates: Feature<Duplicates> = defineFeature({
     const { createDuplicates } = await import("./duplicates.ts");
     return createDuplicates(brand);
   },
-  routes: (duplicatesOf) => duplicatePairRoutes(duplicatesOf),
+  paths: ["/v1/org/duplicate-pairs"],
+  async routes(duplicatesOf) {
+    const { duplicatePairRoutes } = await import("@plenvaro/api/routes/company/duplicate-pairs");
+    return duplicatePairRoutes(duplicatesOf);
+  },
   jobs: { "duplicate pairs": { everyMs: DAY_MS, run: (module) => module.sweep() } },
   listeners: { "approval.decided": (module, event) => module.onDecided(event) },
 });

@@ -1,4 +1,4 @@
-import { joinRoutes, type Route } from "@plenvaro/api";
+import type { Route } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../../assembly/feature.ts";
 import { organizations } from "../feature.ts";
 import { JOINS_FILE, JOINS_MIGRATIONS, joinStoreOf } from "./join-store.ts";
@@ -17,6 +17,10 @@ export const joins: Feature<Joins, JoinSlots> = defineFeature({
     const { createJoin } = await import("./joins.ts");
     return createJoin(brand, brand.server.shared(joins));
   },
-  routes: (joinsOf): Route[] => joinRoutes(joinsOf),
+  paths: ["/v1/org/joins"],
+  async routes(joinsOf): Promise<Route[]> {
+    const { joinRoutes } = await import("@plenvaro/api/routes/people/joins");
+    return joinRoutes(joinsOf);
+  },
   listeners: { "approval.decided": (module, event) => module.onDecided(event) },
 });

@@ -1,4 +1,4 @@
-import { cutCharacters } from "@plenvaro/contracts/text";
+import { cutCharacters } from "@plenvaro/contracts/cut-text";
 import type { Server } from "../../assembly/server.ts";
 import { isLoopbackHost } from "../../program/login-mode.ts";
 import { companyKey } from "../directory/company-key.ts";

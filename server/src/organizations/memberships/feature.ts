@@ -1,4 +1,4 @@
-import { membershipRoutes, peerRoutes, type Route } from "@plenvaro/api";
+import type { Route } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../../assembly/feature.ts";
 import { announceCompanies } from "./announcements.ts";
 import { createLocalNetwork, localNetworkProblem, type LocalNetwork } from "./local-network.ts";
@@ -25,12 +25,16 @@ export const memberships: Feature<Invites, MembershipSlots> = defineFeature({
     const { createInvites } = await import("./invites.ts");
     return createInvites(brand, brand.server.shared(memberships));
   },
-  routes: (invitesOf, server): Route[] => [
-    ...membershipRoutes(invitesOf),
-    ...peerRoutes(async () => {
-      const { createPeerDoor } = await import("./peer-door.ts");
-      return createPeerDoor(server, (workspace_id) => server.brands.forWorkspace(workspace_id).use(memberships));
-    }),
-  ],
+  paths: ["/v1/memberships"],
+  async routes(invitesOf, server): Promise<Route[]> {
+    const { membershipRoutes, peerRoutes } = await import("@plenvaro/api/routes/people/memberships");
+    return [
+      ...membershipRoutes(invitesOf),
+      ...peerRoutes(async () => {
+        const { createPeerDoor } = await import("./peer-door.ts");
+        return createPeerDoor(server, (workspace_id) => server.brands.forWorkspace(workspace_id).use(memberships));
+      }),
+    ];
+  },
   listeners: { "approval.decided": (invites, event) => invites.onDecided(event) },
 });

@@ -1,4 +1,5 @@
-import { claimAnswer, type ClaimAnswer } from "@plenvaro/api";
+import type { ClaimAnswer } from "@plenvaro/api";
+import { claimAnswer } from "@plenvaro/api/routes/people/memberships-port";
 import { cutText } from "@plenvaro/contracts/text";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 import type { Remote } from "./membership-store.ts";

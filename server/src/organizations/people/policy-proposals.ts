@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
-import { ApiError, policyChange, type PolicyChange, type PolicyPort, type PolicyProposalView } from "@plenvaro/api";
+import { ApiError, type PolicyChange, type PolicyPort, type PolicyProposalView } from "@plenvaro/api";
+import { policyChange } from "@plenvaro/api/routes/people/policy";
 import type { JsonValue } from "@plenvaro/contracts";
 import type { WorkspacePolicy } from "@plenvaro/contracts/team";
 import { isRecord } from "@quorvane-ai/kiv-util-values";

@@ -1,6 +1,6 @@
 import type { ApprovalItem, JsonObject, JsonValue } from "@plenvaro/contracts";
+import { changeReferenceOf, membersOf, textOf, type CardContent } from "@plenvaro/contracts/cards";
 import { cutText } from "@plenvaro/contracts/text";
-import { changeReferenceOf, membersOf, textOf, type CardContent } from "../../cards/payload.ts";
 
 const NAME_KEYS = [
   "title",

@@ -1,7 +1,7 @@
 import { isApprovedApproval, type ApprovalItem } from "@plenvaro/contracts";
 import { messageOf } from "@plenvaro/model-gateway/errors";
 import { holdUntilMs } from "@plenvaro/txn";
-import { settleOwnCard } from "../../cards/settle-own-card.ts";
+import { settleOwnCard } from "../../cards/index.ts";
 import type { DirectAskDeps } from "./ports.ts";
 
 export type Outcome =

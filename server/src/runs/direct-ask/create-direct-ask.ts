@@ -1,7 +1,7 @@
 import type { JsonObject } from "@plenvaro/contracts";
+import { membersOf } from "@plenvaro/contracts/cards";
 import { bareToolName, type ToolResult } from "@plenvaro/contracts/runs";
 import { cutText } from "@plenvaro/contracts/text";
-import { membersOf } from "../../cards/payload.ts";
 import { readCard } from "./commit.ts";
 import { releaseHeld, undoHeld, type Release } from "./held-sends.ts";
 import type { AskingRun, DirectAskDeps, HeldSend } from "./ports.ts";

@@ -1,8 +1,7 @@
+import { membersOf } from "@plenvaro/contracts/cards";
 import type { ToolCall, ToolResult } from "@plenvaro/contracts/runs";
 import type { Work } from "@plenvaro/work";
 import type { Brand } from "../../assembly/brand.ts";
-import { cards } from "../../cards/feature.ts";
-import { membersOf } from "../../cards/payload.ts";
 import type { LiveRun } from "../live/live-run.ts";
 import { runPort } from "../run-parts.ts";
 import { createDirectAsk, type DirectAsk, type HookCall } from "./create-direct-ask.ts";
@@ -17,7 +16,7 @@ export function directAskOf(brand: Brand, work: Work): DirectAsk {
   const { server } = brand;
   return createDirectAsk({
     approvals: brand.cards,
-    applyNow: (id) => server.shared(cards).txn.executor.applyApproval(id, { skip_cancel_window: true }),
+    applyNow: (id) => brand.cards.applyNow(id),
     withdraw: brand.cards.withdraw,
     holdCard: runPort(brand, "holdCard"),
     notes: createMatterNotes(work),

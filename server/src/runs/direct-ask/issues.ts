@@ -1,9 +1,8 @@
 import { type ApprovalItem, HARD_CEILING_RULE, type JsonObject } from "@plenvaro/contracts";
+import { membersOf, textOf, type CardContent } from "@plenvaro/contracts/cards";
 import type { RunRequest } from "@plenvaro/contracts/runs";
 import { AMOUNT, commitmentKnown, KNOWN_NUMBER_PREFIX, normalizedTextOf, numberKey } from "@plenvaro/contracts/text";
-import { outwardPartsOf } from "../../cards/outward/outward-check.ts";
-import { outwardContextOf } from "../../cards/outward/outward-context.ts";
-import { membersOf, textOf, type CardContent } from "../../cards/payload.ts";
+import { outwardContextOf, outwardPartsOf } from "../../cards/index.ts";
 import { mailFace, socialPostAfterOf } from "./card-face.ts";
 import type { AskingRun } from "./ports.ts";
 import { amountsIn } from "./reading/amounts.ts";

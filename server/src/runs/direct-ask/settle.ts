@@ -1,9 +1,9 @@
 import { hash } from "node:crypto";
 import { canonicalJson, isOpenApproval, type ApprovalItem, type JsonObject } from "@plenvaro/contracts";
+import { membersOf } from "@plenvaro/contracts/cards";
 import { cutText } from "@plenvaro/contracts/text";
 import { isManualSendDraft } from "@plenvaro/txn";
-import { outwardPartsOf } from "../../cards/outward/outward-check.ts";
-import { membersOf } from "../../cards/payload.ts";
+import { outwardPartsOf } from "../../cards/index.ts";
 import { draftPreviewOf, mailFace, socialPostAfterOf } from "./card-face.ts";
 import { commit, outcomeOf, readCard, scheduledAtOf } from "./commit.ts";
 import { issuesOf, moneyOf, warningsOf } from "./issues.ts";

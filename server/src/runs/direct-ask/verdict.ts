@@ -1,5 +1,5 @@
 import type { JsonObject } from "@plenvaro/contracts";
-import { membersOf, textOf } from "../../cards/payload.ts";
+import { membersOf, textOf } from "@plenvaro/contracts/cards";
 import { namesOf } from "./card-face.ts";
 import { cardAskedFor } from "./reading/card-asks.ts";
 import { acceptedOffer, commandIn, restrains } from "./reading/command.ts";

@@ -3,7 +3,7 @@ import type { RunError } from "@plenvaro/contracts/runs";
 import { hasCjk } from "@plenvaro/contracts/text";
 import { isSourceFallbackOffText } from "@plenvaro/model-gateway";
 import { CONTENT_REFUSED } from "@plenvaro/model-gateway/errors";
-import { NO_MODEL_MESSAGE } from "../../models/no-model.ts";
+import { NO_MODEL_MESSAGE } from "../../models/index.ts";
 
 type RunFailure = Pick<RunError, "code" | "message">;
 

@@ -1,5 +1,5 @@
 import type { JsonObject } from "@plenvaro/contracts";
-import { membersOf, textOf } from "../../cards/payload.ts";
+import { membersOf, textOf } from "@plenvaro/contracts/cards";
 
 /** A button under an agent's reply. */
 export type ReplyAction = JsonObject & { kind: string };

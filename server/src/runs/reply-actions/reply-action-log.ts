@@ -1,6 +1,6 @@
 import { canonicalJson, type JsonObject } from "@plenvaro/contracts";
+import { membersOf } from "@plenvaro/contracts/cards";
 import type { ToolResult } from "@plenvaro/contracts/runs";
-import { membersOf } from "../../cards/payload.ts";
 import { ACTION_MAKERS, type ActionMaker, type ReplyAction } from "./action-makers.ts";
 
 const MOST_ACTIONS = 3;

@@ -1,7 +1,7 @@
 import { isOpenApproval, type ApprovalItem, type JsonObject, type RecordRef } from "@plenvaro/contracts";
+import { membersOf, textOf } from "@plenvaro/contracts/cards";
 import { cutCharacters } from "@plenvaro/contracts/text";
-import { OUTWARD_KNOWN_FIELD, OUTWARD_RETRIED_FIELD } from "../../cards/outward/outward-context.ts";
-import { membersOf, textOf } from "../../cards/payload.ts";
+import { OUTWARD_KNOWN_FIELD, OUTWARD_RETRIED_FIELD } from "../../cards/index.ts";
 
 /** A card that can take a reworked draft, so that no second one is raised. */
 export interface ReviseBinding {

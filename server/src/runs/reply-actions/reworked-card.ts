@@ -1,7 +1,7 @@
 import type { ApprovalItem, JsonObject } from "@plenvaro/contracts";
+import { membersOf, textOf } from "@plenvaro/contracts/cards";
 import type { DraftPayload } from "@plenvaro/contracts/runs";
 import { anyOf } from "@plenvaro/contracts/text";
-import { membersOf, textOf } from "../../cards/payload.ts";
 import { mailFace } from "../direct-ask/card-face.ts";
 import { humanTurnIn } from "../direct-ask/reading/turns.ts";
 import type { LiveRun } from "../live/live-run.ts";

@@ -1,8 +1,7 @@
 import type { ApprovalItem } from "@plenvaro/contracts";
 import { bareToolName, type ToolCall, type ToolResult } from "@plenvaro/contracts/runs";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
-import { outwardRetryOf } from "../../cards/outward/outward-retry.ts";
-import { LIVE_CARD_STATES } from "../../cards/run-support.ts";
+import { LIVE_CARD_STATES, outwardRetryOf } from "../../cards/index.ts";
 import { hookCallOf, settledResult } from "../direct-ask/in-runs.ts";
 import type { LiveRun } from "../live/live-run.ts";
 import { attachCard } from "../live/matter-lines.ts";

@@ -1,7 +1,7 @@
 import type { Actor, Recipient } from "@plenvaro/contracts";
 import type { EffectiveAction } from "@plenvaro/roles";
 import type { Brand } from "../../assembly/brand.ts";
-import { mandateOf, type MandateView } from "../../cards/run-support.ts";
+import { mandateOf, type MandateView } from "../../cards/index.ts";
 
 export type PositionAction = EffectiveAction & Pick<MandateView, "level">;
 

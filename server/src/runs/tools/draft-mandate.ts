@@ -2,7 +2,6 @@ import { APPROVED_APPROVAL_STATES, type Actor, type Mandate, type MandateCheck }
 import { DAY_MS } from "@plenvaro/contracts/durations";
 import { resolveTimeZone } from "@plenvaro/contracts/text";
 import type { Brand } from "../../assembly/brand.ts";
-import { cards } from "../../cards/feature.ts";
 import type { PositionAction } from "./card-routing.ts";
 
 const DAILY_CAP = "max_replies_per_day";
@@ -26,13 +25,12 @@ export function checkDraftMandate(brand: Brand, actor: Required<Actor>, action?:
 }
 
 function isUsedUp(
-  { id: workspace_id, server }: Brand,
+  { cards }: Brand,
   { person_id, assignment_id }: Required<Actor>,
   { most, since }: { most: number; since: number },
 ): boolean {
   const allowed = Math.max(0, Math.min(Math.floor(most), Number.MAX_SAFE_INTEGER));
-  const replies = server.shared(cards).txn.runtime.store.index.page({
-    workspace_id,
+  const replies = cards.idsOf({
     person_id,
     position_id: assignment_id,
     kind: "outbound_draft",

@@ -2,7 +2,7 @@ import type { JsonObject } from "@plenvaro/contracts";
 import { bareToolName, type RunOperations, type ToolCall, type ToolResult } from "@plenvaro/contracts/runs";
 import { DRAFT_TOOL, STAGE_TOOL } from "@plenvaro/stand-ins/direct";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
-import { OUR_FACT_TOOLS } from "../../cards/run-support.ts";
+import { OUR_FACT_TOOLS } from "../../cards/index.ts";
 import type { LiveRun } from "../live/live-run.ts";
 import { passCall } from "./call-road.ts";
 import { createDraft } from "./create-draft.ts";

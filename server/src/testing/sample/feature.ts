@@ -2,7 +2,6 @@ import { HOUR_MS } from "@plenvaro/contracts/durations";
 import { mandateHash } from "@plenvaro/txn";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 import { defineFeature } from "../../assembly/feature.ts";
-import { sampleRoutes } from "./routes.ts";
 import type { Sample } from "./sample.ts";
 
 /** For `startChildServer`. */
@@ -28,7 +27,11 @@ export const sample = defineFeature<Sample, { startedAt: string }>({
     return createSample(brand);
   },
   isWantedAtStart: (brand) => brand.secrets.record("sample:mailbox") !== undefined,
-  routes: sampleRoutes,
+  paths: ["/v1/sample"],
+  async routes(sampleOf) {
+    const { sampleRoutes } = await import("./routes.ts");
+    return sampleRoutes(sampleOf);
+  },
   tools: { read_sample_journal: async (module) => ({ status: "ok", data: module.journal() }) },
   offers: { read_sample_journal: { isFor: () => true } },
   executors: {

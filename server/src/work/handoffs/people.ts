@@ -3,7 +3,7 @@ import type { Actor } from "@plenvaro/contracts";
 import { USAGE_EVENT, type UsagePayload } from "@plenvaro/model-gateway";
 import { WorkError } from "@plenvaro/work";
 import type { OrgChart } from "../../organizations/chart/org-chart.ts";
-import { organizationOfBrand } from "../../organizations/directory/standing.ts";
+import { organizationOfBrand } from "../../organizations/index.ts";
 import type { DeskContext } from "../desk-context.ts";
 
 const EXPORTED_ENTRIES = 1000;

@@ -1,0 +1,16 @@
+// What other features may import, besides `feature.ts`.
+export { pastCardsOf, queueOf } from "./desk/card-lists.ts";
+export { assertPerson } from "./desk/card-rights.ts";
+export { computeApprovedDraftHash } from "./execution/draft-integrity.ts";
+export { shapeWiringOf } from "./execution/wiring.ts";
+export { isDraftCard } from "./outward/draft-coverage.ts";
+export { outwardPartsOf } from "./outward/outward-check.ts";
+export {
+  OUTWARD_KNOWN_FIELD,
+  OUTWARD_RETRIED_FIELD,
+  outwardContextOf,
+  outwardFields,
+} from "./outward/outward-context.ts";
+export { outwardRetryOf } from "./outward/outward-retry.ts";
+export { LIVE_CARD_STATES, mandateOf, type MandateView, OUR_FACT_TOOLS } from "./run-support.ts";
+export { settleOwnCard } from "./settle-own-card.ts";

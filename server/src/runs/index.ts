@@ -1,0 +1,3 @@
+// What other features may import, besides `feature.ts`.
+export { isStoppedLine } from "./ending/failure-texts.ts";
+export { BRIEF_ENTRY } from "./request/matter-history.ts";

@@ -1,0 +1,2 @@
+// What other features may import, besides `feature.ts`.
+export { actingUnder } from "./access.ts";
