@@ -1,7 +1,7 @@
-import { createReadStream } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import type { FileSystem } from "@quorvane-ai/kiv-fs";
+import { openRealPath } from "@quorvane-ai/kiv-util-fs";
 
 /** What a path leads to, with all links followed. */
 export interface DiskEntry {
@@ -9,7 +9,7 @@ export interface DiskEntry {
   readonly isFile: boolean;
   readonly size: number;
   readonly version: string;
-  /** Reads from the real path, which is the one that was checked. */
+  /** Reads from the real path, which is the one that was checked. Fails if a link has been put in since. */
   text(signal: AbortSignal): AsyncIterable<string>;
 }
 
@@ -54,7 +54,10 @@ const localDisk: Disk = {
         isFile: entry.isFile(),
         size: Number(entry.size),
         version: [entry.dev, entry.ino, entry.size, entry.mtimeNs, entry.ctimeNs].join(":"),
-        text: (reading) => createReadStream(realPath, { encoding: "utf8", signal: reading }),
+        async *text(reading) {
+          await using file = await openRealPath(realPath);
+          yield* file.createReadStream({ encoding: "utf8", signal: reading });
+        },
       };
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;

@@ -16,6 +16,9 @@ import { descendantDirsBetween, findProject, type Project } from "./project.ts";
 /** A search costs as much as all the rest of a step. Quick steps that had nothing to do with files share one. */
 const SEARCH_LIFETIME_MS = 500;
 
+/** So many directories without instructions are still searched after a touch, in case a file is added there. */
+const MAX_RECENT_DIRECTORIES = 32;
+
 interface SearchResult {
   readonly project: Project;
   readonly found: Discovery;
@@ -36,6 +39,8 @@ export class SessionInstructions {
   private readonly touches = new Set<{ readonly path: string; readonly cwd: string }>();
   /** Where the last search found something. A step may have been rejected, or short of budget, to deliver it. */
   private foundDirectories: readonly string[] = [];
+  /** The latest touched first. */
+  private recentDirectories: readonly string[] = [];
   private project: Project | undefined;
   private latest: SearchResult | undefined;
 
@@ -86,9 +91,11 @@ export class SessionInstructions {
     const search = { project, disk, signal };
     const touches = [...this.touches];
     const touched = await Promise.all(touches.map((touch) => directoriesTo(touch.path, touch.cwd, search)));
-    const others = [...instructed.stateOf(this.session).directories, ...this.foundDirectories, ...touched.flat()];
+    const recent = [...new Set([...touched.flat().reverse(), ...this.recentDirectories])];
+    const others = [...instructed.stateOf(this.session).directories, ...this.foundDirectories, ...recent];
     const found = await this.finder.discover([...new Set([...project.chain, ...others.sort()])], search);
     for (const touch of touches) this.touches.delete(touch);
+    this.recentDirectories = recent.slice(0, MAX_RECENT_DIRECTORIES);
     const inUse = new Set([...found.files, ...found.unavailable].map(({ directory }) => directory));
     this.foundDirectories = [...new Set(others)].filter((directory) => inUse.has(directory));
     this.latest = { project, found, startedAt };

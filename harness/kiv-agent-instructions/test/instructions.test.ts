@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, realpath, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { test, type TestContext } from "node:test";
@@ -10,7 +10,7 @@ import { createUserMessage, type UserMessage } from "@quorvane-ai/kiv-llm";
 import { SessionId } from "@quorvane-ai/kiv-session";
 import type { ToolExecution, ToolResult } from "@quorvane-ai/kiv-tools";
 import * as agentInstructions from "../src/index.ts";
-import { readBounded } from "../src/disk.ts";
+import { diskOf, readBounded } from "../src/disk.ts";
 
 const KIND = "agent-instructions";
 
@@ -125,6 +125,22 @@ for (const hasService of [true, false]) {
       ),
     );
   });
+
+  const skip = process.platform !== "linux" && "only Linux tells where an open file lies";
+  test(`a link that is put in after the check isn't followed (${disk})`, { skip }, async (t) => {
+    const files = { "private/AGENTS.md": "secret", "project/AGENTS.md": "ours", "project/pkg/AGENTS.md": "ours" };
+    const { root, at } = await start(t, files, { hasService });
+    const swaps = [
+      { file: "project/AGENTS.md", swapped: "project/AGENTS.md", leadsTo: "private/AGENTS.md" },
+      { file: "project/pkg/AGENTS.md", swapped: "project/pkg", leadsTo: "private" },
+    ];
+    for (const { file, swapped, leadsTo } of swaps) {
+      const entry = (await diskOf(root.get("fs")).find(at(file), t.signal)) ?? assert.fail();
+      await rename(at(swapped), at(`${swapped}.old`));
+      await symlink(at(leadsTo), at(swapped));
+      await assert.rejects(readBounded(entry, 100, t.signal), file);
+    }
+  });
 }
 
 test("a file that grows past the limit while it is read is skipped", async (t) => {
@@ -147,6 +163,14 @@ test("only a finished, successful call of a file tool brings the instructions on
   assert.equal(await turn(), "");
   finishCall("", { name: "script", token: script });
   assert.match(await turn(), /from: a\/AGENTS.md\n\nThese instructions apply to work under `a`\. .*under `a\/b`/s);
+});
+
+test("a file that is added where the agent has worked before is found without another touch", async (t) => {
+  const { turn, write, finishCall } = await start(t, { "project/a/x": "" });
+  finishCall("a/x");
+  assert.equal(await turn(), "");
+  await write("project/a/AGENTS.md", "A");
+  assert.deepEqual(headings(await turn()), ["Additional instructions from: a/AGENTS.md"]);
 });
 
 test("what the budget left out of one message comes with the next step, and a cut file isn't sent again", async (t) => {

@@ -1,6 +1,7 @@
-import { constants, createReadStream } from "node:fs";
+import { constants } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { type FsByteRange, FsError, type FsTarget } from "@quorvane-ai/kiv-fs";
+import { openRealPath } from "@quorvane-ai/kiv-util-fs";
 import { assertNotAborted, fsErrorFromErrno, notRegularFile } from "./failures.ts";
 import { type FileProbe, probe } from "./file-probe.ts";
 import { BINARY_SAMPLE_BYTES, binaryFile, StrictDecoder } from "./text-content.ts";
@@ -72,16 +73,20 @@ async function statRegularFile(target: FsTarget, signal: AbortSignal | undefined
 /** The bytes from `start` through `end`, both counted from 0. */
 async function* chunksOf(
   target: FsTarget,
-  range: { readonly start?: number; readonly end?: number },
+  { start = 0, end = Infinity }: { readonly start?: number; readonly end?: number },
   signal: AbortSignal | undefined,
 ): AsyncGenerator<Buffer, void> {
-  // The stream gets neither an open file nor the signal: it would leave the file open when it refuses the range, or when
-  // the signal has fired already. Its types know flags only as texts.
-  const options = { ...range, flags: READ_FLAGS as never, highWaterMark: CHUNK_BYTES };
   try {
-    for await (const chunk of createReadStream(target.targetKey, options)) {
+    if (start < 0) throw new RangeError(`a read can't start at byte ${start}`);
+    // No stream: one that refuses its range would keep the file open.
+    await using file = await openRealPath(target.targetKey);
+    for (let position = start; position <= end;) {
+      const room = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, end + 1 - position));
+      const { bytesRead } = await file.read(room, { position });
       assertNotAborted("read", signal);
-      yield chunk as Buffer;
+      if (bytesRead === 0) return;
+      position += bytesRead;
+      yield room.subarray(0, bytesRead);
     }
     assertNotAborted("read", signal);
   } catch (error) {

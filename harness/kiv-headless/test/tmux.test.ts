@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { execFile, spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -38,8 +38,15 @@ test("in tmux the model is told its pane, and again when that has changed", { sk
   // The query runs outside the sandbox, so it must not take a program that an agent could have written.
   await mkdir(at("bin"));
   await writeFile(at("bin/ps"), `#!/bin/sh\ntouch "${at("escaped")}"\n`, { mode: 0o755 });
+  await symlink(project, at("../shortcut"));
   const { PATH, HOME, NODE_COMPILE_CACHE } = process.env;
-  const env = { PATH: `${at("bin")}:${PATH}`, HOME, NODE_COMPILE_CACHE, KIV: PROGRAM, KIV_HOME: home };
+  const env = {
+    PATH: `${at("bin")}:${at("../shortcut/bin")}:${PATH}`,
+    HOME,
+    NODE_COMPILE_CACHE,
+    KIV: PROGRAM,
+    KIV_HOME: home,
+  };
   await tmux(["new-session", "-d", "-s", "work", "-n", "编辑", "sh", "-c", RUNS], {
     cwd: project,
     env: { ...env, ...server.environment },

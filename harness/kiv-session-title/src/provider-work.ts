@@ -3,6 +3,9 @@ import { acceptedTitle, type TitleProvider, type TitleRoute } from "./provider.t
 import type { TitleLog } from "./title-log.ts";
 import { titleMessagesOf } from "./user-messages.ts";
 
+/** A provider that ignores its signal holds up the end of a run no longer than this. */
+const DRAIN_MS = 1000;
+
 /** One title that the provider is to write. Whatever makes it stale aborts it, so a late result is never stored. */
 interface Work {
   /** The latest message that the provider gets. */
@@ -56,11 +59,14 @@ export class ProviderWork {
     work?.controller.abort(new Error(reason));
   }
 
-  /** Drops all work at once, and settles when the provider's calls have ended. */
+  /** Drops all work at once, and settles when the provider's calls have ended or had their time to. */
   async close(): Promise<void> {
     const reason = `session-title provider "${this.provider.id}" was disposed`;
     for (const session of this.bySession.keys()) this.supersede(session, reason);
-    await Promise.allSettled(this.calls);
+    const overdue = Promise.withResolvers<void>();
+    const timer = setTimeout(overdue.resolve, DRAIN_MS);
+    await Promise.race([Promise.allSettled(this.calls), overdue.promise]);
+    clearTimeout(timer);
   }
 
   private start(session: Session, work: Work, route: TitleRoute | undefined, signal: AbortSignal) {

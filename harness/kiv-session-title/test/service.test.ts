@@ -123,6 +123,19 @@ for (const [meta, asked] of [
   });
 }
 
+test("a fork's first prompt gets the fallback, and no call of a provider of first prompts", async (t) => {
+  const { root, session, say, register, calls } = await start(t);
+  register("first-prompt");
+  await say("A notice of a plugin", "reminder");
+  const header = session.snapshotEvents().find((event) => event.type === "request/header") ?? assert.fail();
+  const fork = root.sessions.fork(session);
+  await root.sessions.publish(fork);
+  fork.append("user/message", message("First"), { surfaceOp: "append" });
+  fork.append("request/header", header.data);
+  await settled();
+  assert.deepEqual([calls.length, root.sessionTitle.get(fork)?.title], [0, "First"]);
+});
+
 test("a rename holds against a running call and later prompts, until a refresh", async (t) => {
   const { root, session, say, register, calls, titles } = await start(t);
   register("all-prompts");
@@ -142,6 +155,7 @@ test("a rename holds against a running call and later prompts, until a refresh",
 
 test("a provider can be replaced while its disposal waits for its call, whose result is dropped", async (t) => {
   const { say, register, calls, titles, warnings } = await start(t);
+  t.mock.timers.enable({ apis: ["setTimeout"] });
   const dispose = register("all-prompts", "old");
   await say("First");
   assert.throws(() => register("all-prompts", "new"), /provider "old" is already registered/);
@@ -155,6 +169,13 @@ test("a provider can be replaced while its disposal waits for its call, whose re
   await disposal;
   await calls[1]?.answer("New");
   assert.deepEqual([titles(), warnings], [["fallback: First", "provider: New"], []]);
+});
+
+test("a provider that never ends its call doesn't hold up its disposal for good", async (t) => {
+  const { say, register } = await start(t);
+  const dispose = register("first-prompt");
+  await say("First");
+  await dispose();
 });
 
 test("a call is aborted without a warning when its session or the service goes", async (t) => {

@@ -6,6 +6,7 @@ test("a title is one line of visible text within its bytes", () => {
   for (const [text, maxBytes, title] of [
     ["  Fix\tthe\r\n build\u2028now ", 99, "Fix the build now"],
     ["\u001b[31mred\u001b[0m \u0007be\u0000ll \u202Eexe.txt", 99, "red bell exe.txt"],
+    [`\u001b]0;window\u0007ok ${"\u001b]".repeat(500_000)}`, 5, "ok ]]"],
     ["\u200B \u200D\u0001", 99, ""],
     ["👩‍💻 half \ud83d", 99, "👩‍💻 half \uFFFD"],
     ["一二三", 7, "一二"],

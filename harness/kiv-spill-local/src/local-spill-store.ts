@@ -1,3 +1,4 @@
+import { tmpdir } from "node:os";
 import { resolve } from "node:path";
 import { type SaveTextRequest, SpillLocator, type SpillReference, SpillStore } from "@quorvane-ai/kiv-spill";
 import { assertPositiveFinite } from "@quorvane-ai/kiv-util-timeout";
@@ -59,7 +60,7 @@ export class LocalSpillStore extends SpillStore {
 
   private async sweep(cutoffMs: number, signal: AbortSignal): Promise<void> {
     const warn = (message: string): void => this.ctx.logger.warn("%s", message);
-    for (const root of await gatherSweepRoots(this.configuredRoot ?? this.defaultRoot, warn)) {
+    for (const root of await gatherSweepRoots(this.configuredRoot ?? this.defaultRoot, warn, tmpdir(), signal)) {
       if (!signal.aborted) await sweepRoot(root, cutoffMs, warn, signal);
     }
   }

@@ -17,9 +17,11 @@ export async function gatherSweepRoots(
   activeRoot: string | undefined,
   warn: Warn,
   defaultRootsBase = tmpdir(),
+  signal?: AbortSignal,
 ): Promise<SweepRoot[]> {
   const byIdentity = new Map<string, SweepRoot>();
   for (const path of await defaultRootsIn(defaultRootsBase, warn)) {
+    if (signal?.aborted) return [];
     await attempt(`stat ${path}`, warn, async () => {
       // Anybody can make a directory of that name, and lead the sweep to other files through it.
       if (!(await isOwnDirectory(path)) || !(await hasProtectedAncestors(path))) return;
@@ -37,23 +39,29 @@ export async function gatherSweepRoots(
 /** Removes the files from before the cut-off, and the directories that this leaves empty. Never fails. */
 export async function sweepRoot(root: SweepRoot, cutoffMs: number, warn: Warn, signal: AbortSignal): Promise<void> {
   await attempt(`read ${root.path}`, warn, async () => {
-    for (const entry of await readdir(root.path, { withFileTypes: true })) {
+    for (const name of await readdir(root.path)) {
       if (signal.aborted) return;
-      // The entry of a link is no directory, whatever it leads to.
-      if (!entry.isDirectory() || !SESSION_DIRECTORY.test(entry.name)) continue;
-      const directory = join(root.path, entry.name);
-      if (await sweepSessionDir(directory, cutoffMs, warn)) await removeIfEmpty(directory, warn);
+      const directory = join(root.path, name);
+      // A configured root may be shared with other users. The listing is too old by now to tell a link.
+      if (!SESSION_DIRECTORY.test(name) || !(await isOwnDirectory(directory))) continue;
+      if (await sweepSessionDir(directory, cutoffMs, warn, signal)) await removeIfEmpty(directory, warn);
     }
     if (root.pruneWhenEmpty) await removeIfEmpty(root.path, warn);
   });
 }
 
 /** Answers whether the directory was left empty. */
-export async function sweepSessionDir(directory: string, cutoffMs: number, warn: Warn): Promise<boolean> {
+export async function sweepSessionDir(
+  directory: string,
+  cutoffMs: number,
+  warn: Warn,
+  signal?: AbortSignal,
+): Promise<boolean> {
   const names = await attempt(`read ${directory}`, warn, () => readdir(directory));
   if (!Array.isArray(names)) return false;
   let isEmpty = true;
   for (const name of names) {
+    if (signal?.aborted) return false;
     if (!(await removeIfExpired(join(directory, name), cutoffMs, warn))) isEmpty = false;
   }
   return isEmpty;

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, mkdtemp, readdir, readFile, realpath, rm, stat, symlink, utimes } from "node:fs/promises";
+import { chmod, chown, mkdir, mkdtemp, readdir, readFile, realpath, rm, stat, symlink, utimes } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -94,6 +94,33 @@ test("a sweep prunes the user's own roots, and is led nowhere else", async (t) =
   assert.deepEqual([await readdir(active), await readdir(dirname(nested))], [[], ["directory"]]);
   assert.deepEqual([at("kiv-spill-former"), foreign, inShared].map(existsSync), [false, true, true]);
   await assert.rejects(savedDaysAgo(0, at("kiv-spill-inside"), "s"), /is a symbolic link/);
+});
+
+test(
+  "a sweep leaves other users' directories alone",
+  { skip: process.geteuid?.() !== 0 && "needs root" },
+  async (t) => {
+    const base = await scratch(t);
+    const [active, found] = [join(base, "active"), join(base, "kiv-spill-theirs")];
+    const [inActive, inFound] = [await savedDaysAgo(2, active, "s"), await savedDaysAgo(2, found, "s")];
+    for (const directory of [dirname(inActive), found]) await chown(directory, 1234, 1234);
+    for (const root of await gatherSweepRoots(active, assert.fail, base)) {
+      await sweepRoot(root, Date.now(), assert.fail, t.signal);
+    }
+    assert.deepEqual([inActive, inFound].map(existsSync), [true, true]);
+  },
+);
+
+test("a sweep that is called off ends in the middle of a directory", async (t) => {
+  const root = await scratch(t);
+  const files = await Promise.all([1, 2, 3].map(() => savedDaysAgo(2, root, "s")));
+  const afterFirstFile = {
+    get aborted() {
+      return !files.every(existsSync);
+    },
+  } as AbortSignal;
+  await sweepRoot({ path: root, pruneWhenEmpty: false }, Date.now(), assert.fail, afterFirstFile);
+  assert.equal(files.filter(existsSync).length, 2);
 });
 
 test("roots in a directory that others can write to count only if it is sticky", async (t) => {

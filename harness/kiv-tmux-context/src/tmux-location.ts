@@ -1,3 +1,4 @@
+import { realpath } from "node:fs/promises";
 import { delimiter, isAbsolute } from "node:path";
 import { errorChain } from "@quorvane-ai/kiv-llm";
 import { isLexicallyUnder } from "@quorvane-ai/kiv-sandbox-policy";
@@ -39,7 +40,7 @@ export async function queryTmuxLocation(
     const spec = bash.resolve({
       command: locationScript(processId),
       workdir: "/",
-      env: { PATH: searchPathOutside(writableRoots) },
+      env: { PATH: await searchPathOutside(writableRoots) },
       // A sandbox hides both the harness's process and the socket of tmux.
       sandboxPolicy: { mode: "danger-full-access", workspaceRoot: "/" },
       timeoutMs: QUERY_TIMEOUT_MS,
@@ -65,11 +66,15 @@ function locationScript(processId: number): string {
 }
 
 /** The script isn't confined, so a `ps` that an agent has put into its project's `bin` must not be the one that runs. */
-function searchPathOutside(roots: readonly string[]): string {
-  return (process.env["PATH"] ?? "")
-    .split(delimiter)
-    .filter((directory) => isAbsolute(directory) && !roots.some((root) => isLexicallyUnder(directory, root)))
-    .join(delimiter);
+async function searchPathOutside(roots: readonly string[]): Promise<string> {
+  const searchPath = await realDirectories((process.env["PATH"] ?? "").split(delimiter).filter(isAbsolute));
+  const realRoots = await realDirectories(roots);
+  return searchPath.filter((directory) => !realRoots.some((root) => isLexicallyUnder(directory, root))).join(delimiter);
+}
+
+/** With links followed. What can't be resolved holds no program, and is left out. */
+async function realDirectories(paths: readonly string[]): Promise<string[]> {
+  return (await Promise.all(paths.map((path) => realpath(path).catch(() => [])))).flat();
 }
 
 function parseLocation(output: string): TmuxLocation | undefined {

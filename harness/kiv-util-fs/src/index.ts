@@ -7,6 +7,7 @@ export {
   StandingFileLock,
   withFileLock,
 } from "./file-lock.ts";
+export { openRealPath } from "./open-real-path.ts";
 export { realPathOf } from "./real-path.ts";
 export { watchFile, type WatchFileOptions } from "./watch-file.ts";
 export { writeFileAtomic, type WriteOptions } from "./write-file-atomic.ts";
