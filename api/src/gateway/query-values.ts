@@ -1,7 +1,12 @@
 import { ApiError } from "./api-error.ts";
-import type { RouteContext } from "./route.ts";
+import type { RouteContext, RouteParameter } from "./route.ts";
 
 const ISO_TIME = /^\d{4}-\d{2}-\d{2}(?:T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:\d{2}))?$/;
+
+/** Declares a route's query parameters, given their descriptions by name. */
+export function queryParams(descriptions: Record<string, string>): RouteParameter[] {
+  return Object.entries(descriptions).map(([name, description]) => ({ name, in: "query", description }));
+}
 
 /** Trimmed. A blank value counts as absent. */
 export function queryText(context: RouteContext, name: string): string | undefined {

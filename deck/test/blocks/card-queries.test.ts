@@ -84,3 +84,15 @@ test("a lane shows the newest twenty of its own pending changes", () => {
   assert.deepEqual(rows[0], { title: "card 1", kind: "refund", created_at: daysAgo(1), state: "pending" });
   assert.deepEqual([rows.length, rows.at(-1)?.title], [20, "card 20"]);
 });
+
+test("a pending change stands in the lane of its trade, unless it only reports", () => {
+  const kinds = ["discount_code", "community_rules", "kol_payment", "url_redirect", "launch_check"];
+  const approvals = kinds.map((kind, index) => card(index + 1, { kind: "staged_change", payload: { kind } }));
+  const kindsIn = (lane: string) => tableOf(`changes.pending_${lane}`, { approvals }).rows.map(({ kind }) => kind);
+  assert.deepEqual(["store", "social", "kol", "site"].map(kindsIn), [
+    ["discount_code"],
+    ["community_rules"],
+    ["kol_payment"],
+    ["url_redirect"],
+  ]);
+});

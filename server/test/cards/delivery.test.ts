@@ -6,6 +6,7 @@ import { membersOf } from "@plenvaro/contracts/cards";
 import { defineFeature } from "../../src/assembly/feature.ts";
 import type { ChangeKind } from "../../src/cards/change-executor.ts";
 import type { DeliveryStep } from "../../src/cards/deliverer.ts";
+import { shapeTodoOf } from "../../src/cards/execution/card-shapes.ts";
 import { createDeliveryChain } from "../../src/cards/execution/delivery-chain.ts";
 import { computeApprovedDraftHash } from "../../src/cards/execution/draft-integrity.ts";
 import { createExecutionFallback } from "../../src/cards/execution/execution-fallback.ts";
@@ -154,6 +155,8 @@ test("a change is read back as its executor says, and one without an executor sa
     const { execution, apply } = await ended(server.owner, card);
     assert.deepEqual([wiring?.state, wiring?.notice, execution?.outcome], expected, kind);
     assert.equal(apply?.not_wired, wiring && true, kind);
+    const todo = shapeTodoOf(cardsOf(server).require(card), new Map(Object.entries(kinds)));
+    assert.equal(todo, wiring?.notice && "Pin it by hand", kind);
   }
 });
 

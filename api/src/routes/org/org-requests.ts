@@ -2,6 +2,7 @@ import type { Actor } from "@plenvaro/contracts";
 import { z } from "zod";
 import { ok } from "../../gateway/envelopes.ts";
 import { holdsOwnerRole, refuseRuntimeToken, requireBrandOwner } from "../../gateway/guards.ts";
+import { queryParams } from "../../gateway/query-values.ts";
 import { param, resolveActor } from "../../gateway/request-context.ts";
 import { route, type Route, type RouteContext, type RouteDeclaration } from "../../gateway/route.ts";
 
@@ -35,16 +36,13 @@ export function orgRouteKinds<Port>(
   tag = "org",
 ): Record<"forMembers" | "forPeople" | "forOwners", OrgRoute<Port>> {
   const forMembers: OrgRoute<Port> = ({ query = {}, status, ...declaration }, answer) =>
-    route(
-      { ...declaration, tag, auth: "bearer", params: parametersOf(declaration.path, query) },
-      async (context, deps) => {
-        const actor = resolveActor(context, deps);
-        const path = (name: string) => param(context, name);
-        const isOwner = () => holdsOwnerRole(deps, actor);
-        const result = await answer({ port: await portOf(actor), actor, context, path, isOwner });
-        return ok(context, result ?? {}, status);
-      },
-    );
+    route({ ...declaration, tag, auth: "bearer", params: queryParams(query) }, async (context, deps) => {
+      const actor = resolveActor(context, deps);
+      const path = (name: string) => param(context, name);
+      const isOwner = () => holdsOwnerRole(deps, actor);
+      const result = await answer({ port: await portOf(actor), actor, context, path, isOwner });
+      return ok(context, result ?? {}, status);
+    });
   const guardedBy =
     (guard: typeof requireBrandOwner): OrgRoute<Port> =>
     (declaration, answer) => {
@@ -55,12 +53,4 @@ export function orgRouteKinds<Port>(
       });
     };
   return { forMembers, forPeople: guardedBy(refuseRuntimeToken), forOwners: guardedBy(requireBrandOwner) };
-}
-
-function parametersOf(path: string, query: Record<string, string>): RouteDeclaration["params"] {
-  const inPath = path.split("/").flatMap((segment) => (segment.startsWith(":") ? segment.slice(1) : []));
-  return [
-    ...inPath.map((name) => ({ name, in: "path" as const, required: true, description: `路径里的 ${name}` })),
-    ...Object.entries(query).map(([name, description]) => ({ name, in: "query" as const, description })),
-  ];
 }

@@ -3,6 +3,7 @@ import { z, type output, type ZodType } from "zod";
 import { ok } from "../../gateway/envelopes.ts";
 import type { GatewayDeps } from "../../gateway/gateway-deps.ts";
 import { refuseRuntimeToken } from "../../gateway/guards.ts";
+import { queryParams } from "../../gateway/query-values.ts";
 import { body } from "../../gateway/request-body.ts";
 import { resolveActor } from "../../gateway/request-context.ts";
 import { route, type Route, type RouteContext, type RouteDeclaration } from "../../gateway/route.ts";
@@ -46,8 +47,7 @@ export function workRoute<Port>(tag: string, portOf: PortOf<Port>) {
     { query = {}, status, guard, ...declaration }: Declaration<Schema>,
     answer: (request: WorkRequest<Port, output<Schema>>) => unknown,
   ): Route => {
-    const params = Object.entries(query).map(([name, description]) => ({ name, in: "query" as const, description }));
-    return route({ tag, auth: "bearer", params, ...declaration }, async (context, deps) => {
+    return route({ tag, auth: "bearer", params: queryParams(query), ...declaration }, async (context, deps) => {
       if (declaration.method !== "get") refuseRuntimeToken(context);
       guard?.(context, deps);
       const actor = resolveActor(context, deps);

@@ -83,6 +83,8 @@ const BY_CHANGE = tableOf<Presentation>({
   community_moderation: ["change", "social"],
   kol_outreach: ["outbound", "kol"],
   kol_tracked_link: ["change", "kol"],
+  kol_collaboration: ["change", "kol"],
+  kol_deliverable_review: ["change", "kol"],
   kol_sample: ["money", "kol"],
   kol_payment: ["money", "kol"],
   press_release: ["outbound", "pr"],
@@ -90,7 +92,16 @@ const BY_CHANGE = tableOf<Presentation>({
   design_brief: ["change", "design"],
   design_variant: ["variants", "design"],
   asset_publish: ["change", "design"],
+  amazon_listing: ["change", "amazon"],
+  b2b_outreach: ["change", "b2b"],
+  b2b_reply: ["change", "b2b"],
+  b2b_sample: ["change", "b2b"],
 });
+
+/** The kinds of change of one trade. Its lane and its highlights follow from this, so a new kind needs only its row. */
+export function changeKindsIn(category: string): string[] {
+  return [...BY_CHANGE].flatMap(([kind, [, filedUnder]]) => (kind && filedUnder === category ? kind : []));
+}
 
 export function layoutFor(kind: string, changeKind?: string): CardLayout {
   return presentationOf(kind, changeKind)?.[0] ?? DEFAULT_LAYOUT;

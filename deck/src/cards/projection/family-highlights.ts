@@ -1,6 +1,7 @@
 import { listOf, numberOf, recordOf, textsOf } from "@plenvaro/contracts/lenient";
 import type { Highlight } from "../deck-card.ts";
 import { type Fields, firstText } from "../fields.ts";
+import { changeKindsIn } from "../keys/card-kinds.ts";
 import { FALLBACK_CURRENCY, moneyText } from "../money.ts";
 
 /** The texts by type of highlight, in their order. Whatever is no text gives none. */
@@ -18,14 +19,7 @@ const FAMILIES: readonly Family[] = [
   { kinds: ["price_change", "inventory_adjust", "reship", "shop_op"], read: shopHighlights },
   { read: kolHighlights },
   {
-    kinds: [
-      "social_post",
-      "social_profile_edit",
-      "community_membership",
-      "community_broadcast",
-      "community_rules",
-      "community_moderation",
-    ],
+    kinds: changeKindsIn("social"),
     read: (after, kind) => ({
       channel: firstText(after.channel_label, after.channel),
       scheduled: (kind === "social_post" || kind === "community_broadcast") && after.scheduled_at,
@@ -34,16 +28,7 @@ const FAMILIES: readonly Family[] = [
     }),
   },
   {
-    kinds: [
-      "launch_check",
-      "store_setup",
-      "url_redirect",
-      "theme_install",
-      "publish_theme",
-      "email_template_edit",
-      "app_install",
-      "app_config",
-    ],
+    kinds: changeKindsIn("site"),
     read: (after, kind) => ({
       gaps: kind === "launch_check" && gapsText(after),
       preview: after.preview_url,
@@ -57,16 +42,7 @@ const FAMILIES: readonly Family[] = [
     }),
   },
   {
-    kinds: [
-      "create_campaign",
-      "budget_change",
-      "bid_change",
-      "pause_ad",
-      "creative_swap",
-      "ads_sheet",
-      "ads_activate",
-      "ads_undo",
-    ],
+    kinds: changeKindsIn("ads"),
     read: (after, kind) => ({
       platform: firstText(after.platform_label, after.platform),
       spend_gate: after.spend_gate_note,
