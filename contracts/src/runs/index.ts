@@ -58,3 +58,4 @@ export {
   TOOL_RESULT_LIST_BUDGET,
   withListCut,
 } from "./tool-output.ts";
+export { contextTextOf } from "./context-text.ts";
