@@ -64,5 +64,16 @@ function run(name, programArgs) {
   process.on("SIGTERM", () => child.kill("SIGTERM"));
   // This process was started without the flag. With a listener, the signal opens no debugger here either.
   process.on("SIGUSR1", () => {});
+  if (process.env.npm_lifecycle_event) stopWithParent(child);
   child.on("exit", (code, signal) => process.exit(code ?? 128 + constants.signals[signal]));
+}
+
+/** npm passes a signal only to the shell that it runs a script in, which dies of it and would leave the program running. */
+function stopWithParent(child) {
+  const parent = process.ppid;
+  const watch = setInterval(() => {
+    if (process.ppid === parent) return;
+    clearInterval(watch);
+    child.kill("SIGTERM");
+  }, 250);
 }
