@@ -65,14 +65,17 @@ test("a shell has a terminal, whose foreground can be seen and signalled", async
 test("neither a long input nor a slow reader holds up the harness or loses anything", async (t) => {
   const { root } = await startRuntime(t);
   // It prints what it reads, so it takes no more while nobody reads what it prints.
-  const script = "stty -echo; echo ready; head -c 200000; seq 14000";
+  const script = "stty -echo; echo ready; head -c 200000; echo copied; read; seq 11800";
   const terminal = await root.subprocess.spawnTerminal({ ...spec, argv: ["bash", "--norc", "-c", script] });
   const shows = reader(terminal);
   await shows(/ready/);
   terminal.write(`${"x".repeat(99)}\n`.repeat(2000));
-  await shows(/x\r\n1\r\n/);
+  await shows(/x\r\ncopied\r\n/);
+  // Nobody reads the numbers until the program has ended. They are 6 KB more than the stream's 64 KiB, which the
+  // kernel's buffer holds: with much more, the program would rightly wait for a reader for ever.
+  terminal.write("\n");
   assert.deepEqual(await terminal.done, { exitCode: 0, signal: null });
-  await shows(/\n14000\r\n/);
+  await shows(/\n11800\r\n/);
 });
 
 test("no other program can type into a terminal", async (t) => {
