@@ -69,6 +69,7 @@ export {
   type MaskResult,
   maskSensitive,
   scrubInbound,
+  scrubSecrets,
   SENSITIVE_KINDS,
   type SensitiveKind,
 } from "./mask-sensitive.ts";

@@ -85,8 +85,8 @@ export function maskSensitive(text: string): MaskResult {
   return { text: masked, rules: SENSITIVE_KINDS.filter((kind) => found.has(kind)) };
 }
 
-/** Takes secrets and sensitive values out of outside text before a model sees it. */
-export function scrubInbound(text: string): MaskResult<string> {
+/** Replaces what is a secret by its own form with a marker that names its rule. */
+export function scrubSecrets(text: string): MaskResult<string> {
   const rules: string[] = [];
   let scrubbed = text;
   for (const { rule, pattern } of SECRET_PATTERNS) {
@@ -94,6 +94,12 @@ export function scrubInbound(text: string): MaskResult<string> {
     if (next !== scrubbed) rules.push(rule);
     scrubbed = next;
   }
-  const masked = maskSensitive(scrubbed);
-  return { text: masked.text, rules: [...rules, ...masked.rules] };
+  return { text: scrubbed, rules };
+}
+
+/** Takes secrets and sensitive values out of outside text before a model sees it. */
+export function scrubInbound(text: string): MaskResult<string> {
+  const scrubbed = scrubSecrets(text);
+  const masked = maskSensitive(scrubbed.text);
+  return { text: masked.text, rules: [...scrubbed.rules, ...masked.rules] };
 }

@@ -1,1 +1,1 @@
-export { textOfHtml, type TextOptions } from "./text-of-html.ts";
+export { htmlToText, textOfHtml, type TextOptions } from "./text-of-html.ts";

@@ -74,3 +74,8 @@ function tidyLines(text: string): string {
     .filter((line) => line !== "")
     .join("\n");
 }
+
+/** What a page or a mail says, without its code, its navigation and its footer. */
+export function htmlToText(html: string): string {
+  return textOfHtml(html, { skip: ["script", "style", "nav", "footer"] });
+}

@@ -5,6 +5,7 @@ export {
   normalizeMailAddress,
   PERSONAL_GMAIL_DOMAINS,
 } from "./addresses.ts";
+export { type AutoMail, type AutoMailInput, detectAutoMail, NOREPLY } from "./auto-mail.ts";
 export { bounceHardness, type BounceHardness, type DsnFields, parseDsnFields } from "./bounces.ts";
 export {
   DEFAULT_WARMUP,

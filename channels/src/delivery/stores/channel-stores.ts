@@ -1,0 +1,44 @@
+import { type AtRestState, openStore, type StoreOptions } from "@plenvaro/core";
+import { CHANNELS_FILE, CHANNELS_MIGRATIONS } from "../../migrations.ts";
+import type { InboundEvent } from "../inbound/inbound-event.ts";
+import { SqliteOutboxStore } from "../outbox/outbox-store.ts";
+import { SqliteDedupeStore, SqliteSupportIntakeLedger } from "./dedupe-store.ts";
+import { SqliteMailboxStateStore } from "./mailbox-state.ts";
+import { SqliteQueueStore } from "./queue-store.ts";
+
+/** A brand's delivery state, in one file. */
+export interface ChannelStores {
+  queue: SqliteQueueStore;
+  dedupe: SqliteDedupeStore;
+  outbox: SqliteOutboxStore;
+  mailbox: SqliteMailboxStateStore;
+  intake: SqliteSupportIntakeLedger;
+  atRest: AtRestState;
+  /** Erases every stored event of one sender, and gives their number. */
+  eraseSender(external_id: string): number;
+  rekey(newKey: Uint8Array): number;
+  close(): void;
+}
+
+export function createSqliteChannelStores(options: StoreOptions = {}): ChannelStores {
+  // A claim that a power cut took back would let its message leave twice.
+  const store = openStore(CHANNELS_FILE, CHANNELS_MIGRATIONS, { fullSync: true, ...options });
+  store.exec("PRAGMA secure_delete = ON");
+  const queue = new SqliteQueueStore(store);
+  const dedupe = new SqliteDedupeStore(store);
+  return {
+    queue,
+    dedupe,
+    outbox: new SqliteOutboxStore(store),
+    mailbox: new SqliteMailboxStateStore(store),
+    intake: new SqliteSupportIntakeLedger(store),
+    atRest: store.atRest,
+    eraseSender(external_id) {
+      const sender = external_id.trim().toLowerCase();
+      const isTheirs = ({ actor }: InboundEvent): boolean => actor.external_id.toLowerCase() === sender;
+      return store.transaction(() => queue.eraseEvents(isTheirs) + dedupe.eraseEvents(isTheirs));
+    },
+    rekey: (newKey) => store.rekey(newKey),
+    close: () => store.close(),
+  };
+}

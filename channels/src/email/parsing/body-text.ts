@@ -1,0 +1,103 @@
+import { htmlToText } from "@plenvaro/web-pages";
+
+const NAMED_ENTITIES = new Map(
+  Object.entries({
+    amp: "&",
+    lt: "<",
+    gt: ">",
+    quot: '"',
+    apos: "'",
+    nbsp: " ",
+    ensp: " ",
+    emsp: " ",
+    thinsp: " ",
+    zwnj: "",
+    shy: "",
+    ndash: "–",
+    mdash: "—",
+    hellip: "…",
+    lsquo: "‘",
+    rsquo: "’",
+    ldquo: "“",
+    rdquo: "”",
+    laquo: "«",
+    raquo: "»",
+    bull: "•",
+    middot: "·",
+    times: "×",
+    deg: "°",
+    copy: "©",
+    reg: "®",
+    trade: "™",
+    euro: "€",
+    pound: "£",
+    yen: "¥",
+    cent: "¢",
+  }),
+);
+
+/** Lines that open a quoted earlier mail. */
+const QUOTE_MARKERS: readonly RegExp[] = [
+  /^\s*>/,
+  /^\s*-{2,40} ?(?:original message|ursprüngliche nachricht|message d'origine|原始邮件|原始郵件|回复的原邮件) ?-{2,40}/i,
+  /^\s*On\b.{1,300}\bwrote:$/i,
+  /^\s*Am\b.{1,200}\bschrieb\b.{0,200}:$/,
+  /^\s*(?:Le|El)\b.{1,300}(?:a écrit|escribió) ?:$/,
+  /^.{0,300}\d.{0,200}(?:写道|寫道)[:：]$/,
+  /^\s*(?:From|Von|De|发件人|寄件者) ?[:：].{0,200}(?:<|mailto:)[^\s<>@]{1,64}@/i,
+];
+
+/** Line feeds alone, no blanks at the end of a line, at most one empty line in a row. */
+export function normalizeText(text: string): string {
+  return text
+    .replace(/[\0\u200b\ufeff]/g, "")
+    .replaceAll("\u00a0", " ")
+    .split(/\r\n?|\n/)
+    .map((line) => line.trimEnd())
+    .join("\n")
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+}
+
+/** A reference that names no character stays as written. */
+export function decodeEntities(text: string): string {
+  return text.replace(/&([a-z]+|#\d+|#x[\da-f]+);/gi, (written, inside: string) => {
+    const key = inside.toLowerCase();
+    if (!key.startsWith("#")) return NAMED_ENTITIES.get(key) ?? written;
+    const codePoint = key.startsWith("#x") ? Number.parseInt(key.slice(2), 16) : Number(key.slice(1));
+    return codePoint >= 1 && codePoint <= 0x10ffff ? String.fromCodePoint(codePoint) : written;
+  });
+}
+
+/** What the writer wrote, without the earlier mails that their client quoted below it. */
+export function stripQuotedTail(text: string): string {
+  const lines = normalizeText(text).split("\n");
+  const quoteAt = lines.findIndex(
+    (line, at) => QUOTE_MARKERS.some((marker) => marker.test(line)) || opensWrappedAttribution(lines, at),
+  );
+  return (quoteAt < 0 ? lines : lines.slice(0, quoteAt)).join("\n").trimEnd();
+}
+
+/** "On … wrote:", wrapped over up to three lines. */
+function opensWrappedAttribution(lines: readonly string[], at: number): boolean {
+  if (!/^\s*On\b/i.test(lines[at] ?? "")) return false;
+  return lines.slice(at, at + 3).some((line) => /\bwrote:$/i.test(line));
+}
+
+export interface MailBodies {
+  text?: string | undefined;
+  html?: string | false | undefined;
+}
+
+/** The whole text of a mail, quotes included: its plain part, else its HTML as text. */
+export function plainTextOf({ text = "", html }: MailBodies): string {
+  // Senders that make the plain part out of their HTML often leave its character references in.
+  const plain = normalizeText(html ? decodeEntities(text) : text);
+  return plain || !html ? plain : normalizeText(htmlToText(html));
+}
+
+/** What is new in a mail. One that opens with a quote is answered between the quoted lines, and is kept whole. */
+export function pickBodyText(parsed: MailBodies): string {
+  const text = plainTextOf(parsed);
+  return stripQuotedTail(text) || text;
+}

@@ -1,0 +1,44 @@
+import { startDovecot } from "./dovecot.ts";
+import { TestMailbox } from "./test-mailbox.ts";
+import { TestSmtp } from "./test-smtp.ts";
+
+export interface MailWorld extends AsyncDisposable {
+  smtp: TestSmtp;
+  /** A new, empty mailbox with the folders INBOX, Sent, Drafts, Junk, Trash and Archive. */
+  createMailbox(address?: string): Promise<TestMailbox>;
+  stop(): Promise<void>;
+}
+
+/**
+ * A mail provider on loopback: a real IMAP server and a real SMTP server. Stopping it takes a second, so the tests of a file
+ * do well to share one, with a mailbox each. What SMTP takes is kept in `smtp.received` and delivered to nobody.
+ */
+export async function startMailWorld(): Promise<MailWorld> {
+  const dovecot = await startDovecot();
+  const mailboxes = new Map<string, TestMailbox>();
+  const smtp = new TestSmtp({
+    passwordOf: (user) => mailboxes.get(user)?.smtpPassword,
+    async onAccepted({ user, raw }) {
+      const sender = mailboxes.get(user);
+      if (sender?.filesSent) await sender.deliver(raw, { folder: "Sent", flags: ["\\Seen"] });
+    },
+  });
+  const smtpPort = await smtp.listen();
+  const stop = async (): Promise<void> => {
+    await smtp.stop();
+    await dovecot.stop();
+  };
+
+  return {
+    smtp,
+    async createMailbox(address = `care${mailboxes.size + 1}@brand.example`) {
+      if (mailboxes.has(address)) throw new Error(`The mailbox ${address} exists already`);
+      const mailbox = new TestMailbox(address, dovecot, smtpPort);
+      mailboxes.set(address, mailbox);
+      await mailbox.asClient((client) => client.mailboxOpen("INBOX"));
+      return mailbox;
+    },
+    stop,
+    [Symbol.asyncDispose]: stop,
+  };
+}
