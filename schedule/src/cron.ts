@@ -1,5 +1,5 @@
 import { DAY_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
-import { CRON_FIELDS, type CronFieldSpec, cronFieldValues } from "@quorvane-ai/kiv-schedule-time";
+import { CRON_FIELDS, type CronFieldSpec, cronFieldValues } from "@quorvane-ai/kiv-schedule-time/cron-field";
 import { invalid } from "./schedule-error.ts";
 import { localMidnight, tzOffsetMinutes, type WallClock, wallClock } from "./time-zones.ts";
 

@@ -1,5 +1,6 @@
 import type { JsonObject } from "@plenvaro/contracts";
 import { HarnessError } from "@quorvane-ai/kiv-error";
+import { isRecord } from "@quorvane-ai/kiv-util-values/guards";
 
 export type ScheduleErrorCode = "invalid_input" | "not_found" | "conflict" | "not_implemented";
 
@@ -21,4 +22,15 @@ export function invalid(message: string, details?: JsonObject): ScheduleError {
 /** `label` says what was looked for, such as "流程定义". */
 export function notFound(label: string, id: string): ScheduleError {
   return new ScheduleError("not_found", `没有这个${label}：${id}`, { id });
+}
+
+export type Failure = { code: string; message: string };
+
+/** Of anything that was thrown. */
+export function failureOf(thrown: unknown): Failure {
+  const { code, message } = isRecord(thrown) ? thrown : ({} as Partial<Failure>);
+  return {
+    code: typeof code === "string" ? code : "internal",
+    message: typeof message === "string" && message !== "" ? message : String(thrown),
+  };
 }
