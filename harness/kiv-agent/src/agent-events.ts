@@ -50,6 +50,11 @@ export interface AgentEvents {
   "agent/created"(event: AgentCreated): unknown;
   "agent/disposed"(event: AgentEvent): unknown;
   "agent/status"(event: AgentEvent & { readonly status: AgentStatus }): unknown;
+  /**
+   * Asked of an idle agent by a front end that ends with its work. A listener that has something under way or due for
+   * the agent calls `waitUntil` before it returns, and is asked again when that has settled and the agent is idle.
+   */
+  "agent/pending-work"(event: AgentEvent & { readonly waitUntil: (work: PromiseLike<unknown>) => void }): unknown;
   /** A message is waiting. */
   "agent/inbox/inserted"(event: AgentEvent & { readonly message: UserMessage }): unknown;
   /** Decides what a step puts before the model. A listener that doesn't call `next` decides alone. */

@@ -22,6 +22,7 @@ export { AgentRegistry, AgentRegistry as default } from "./agent-registry.ts";
 export type { Agent, AgentOptions, AgentStatus, CancelOptions } from "./agent.ts";
 export { abortedCancelCause } from "./cancel-cause.ts";
 export { type ConsumedWork, foldConsumedWork } from "./consumed-work.ts";
+export { delegationDepthOf } from "./delegation-depth.ts";
 export {
   type AgentInbox,
   inboxProjection,

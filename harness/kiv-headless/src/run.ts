@@ -6,6 +6,7 @@ import type { Context } from "@quorvane-ai/trellon";
 import { assertAdoptable } from "./adoption.ts";
 import type { Task } from "./command-line.ts";
 import type { HeadlessConfig } from "./config.ts";
+import { whenFinished } from "./pending-work.ts";
 import { streamReasoning } from "./reasoning-echo.ts";
 import { noteRetries } from "./retry-notes.ts";
 import { type RunSummary, summarize } from "./run-summary.ts";
@@ -25,17 +26,23 @@ export async function runTask(site: RunSite, task: Task, newSession: SessionId):
   const { ctx, stderr } = site;
   const agent = await openAgent(site, task.session, newSession);
   stderr.write(`kiv: session ${agent.id}\n`);
+  const interruption = new AbortController();
   // Registered after the agent, so that it comes before the agent's own end, which would be taken for the cause.
-  const letFinish = ctx.fiber.collect(() => agent.cancel({ kind: "user" }));
+  const letFinish = ctx.fiber.collect(() => {
+    agent.cancel({ kind: "user" });
+    interruption.abort();
+  });
   const stops = [streamReasoning(ctx, agent, stderr), noteRetries(ctx, agent, stderr)];
   const firstSeq = agent.session.seq;
   agent.followup(createUserMessage({ content: [{ type: "text", text: task.prompt }], source: { kind: "user" } }));
-  await agent.whenIdle();
+  const hasFailed = (): boolean => (summarize(agent.session, firstSeq).reason?.kind ?? "completed") !== "completed";
+  const isFinished = await whenFinished(ctx, agent, hasFailed, interruption.signal);
   letFinish();
   // At once, because an agent that is being ended lets its session go. Its end would only log a failure.
   await ctx.sessions.flush(agent.session);
   await Promise.all(stops.map((stop) => stop()));
-  return summarize(agent.session, firstSeq);
+  const summary = summarize(agent.session, firstSeq);
+  return isFinished ? summary : { ...summary, reason: { kind: "aborted", reason: { kind: "user" } } };
 }
 
 async function openAgent(

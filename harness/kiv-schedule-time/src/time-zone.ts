@@ -22,3 +22,9 @@ export function canonicalizeTimeZone(value: string): TimeZoneResult {
   if (!ZONE_SHAPE.test(timeZone)) return { kind: "rejected", reason: "not_canonical_shape" };
   return { kind: "accepted", timeZone };
 }
+
+/** The zone that a client says it is in, when it is one. */
+export function canonicalClientTimeZone(value: string): string | undefined {
+  const result = canonicalizeTimeZone(value);
+  return result.kind === "accepted" ? result.timeZone : undefined;
+}

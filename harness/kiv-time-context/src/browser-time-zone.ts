@@ -1,5 +1,5 @@
 import type { UserMessage } from "@quorvane-ai/kiv-llm";
-import { canonicalizeTimeZone } from "@quorvane-ai/kiv-schedule-time";
+import { canonicalizeTimeZone } from "@quorvane-ai/kiv-schedule-time/time-zone";
 
 export type BrowserTimeZoneContext =
   | { readonly kind: "resolved"; readonly timeZone: string }

@@ -1,4 +1,4 @@
-import { Duration } from "@quorvane-ai/kiv-schedule-time";
+import { Duration } from "@quorvane-ai/kiv-schedule-time/duration";
 import { type BrowserTimeZoneContext, renderBrowserTimeZoneContext } from "./browser-time-zone.ts";
 
 export interface TimeSample {
