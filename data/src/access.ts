@@ -7,6 +7,11 @@ export interface RangeRef {
   id: string;
 }
 
+/** Two references with the same key are the same range. */
+export function rangeKey({ kind, id }: RangeRef): string {
+  return `${kind}:${id}`;
+}
+
 export interface Grant {
   domain: string;
   /** The operations that are allowed. */

@@ -8,7 +8,7 @@ import { DATA_KEY_ENV, parseDataKey } from "./data-key.ts";
 import { PolicyGate } from "./policy-gate.ts";
 import { checkedChanges, type RecordChanges } from "./record-changes.ts";
 import { SqlSubjectKeyring } from "./sql-subject-keyring.ts";
-import { fieldsToStore, readFields } from "./stored-fields.ts";
+import { fieldsToStore, readFields, subjectOf } from "./stored-fields.ts";
 import {
   envelopeOf,
   STORED_COLUMNS,
@@ -139,6 +139,15 @@ export class SqlDataStore {
     return changes > 0;
   }
 
+  /**
+   * Destroys the key of a record's personal fields, and asks for no grant. False when the brand has no such record, or
+   * the record no key.
+   */
+  async erase(name: string, id: string, workspace_id: string): Promise<boolean> {
+    const row = await this.find(this.collection(name).name, id, { workspace_id });
+    return row !== undefined && (await this.keyring.destroy(subjectOf(name, id))) !== undefined;
+  }
+
   /** After a backup was restored: destroys again the keys that have been destroyed since. */
   async replayTombstones(events: readonly Tombstone[]): Promise<{ applied: number; skipped: number }> {
     const news = await this.keyring.replay(events);
@@ -163,7 +172,11 @@ export class SqlDataStore {
     return collection;
   }
 
-  private find(name: string, id: string, { workspace_id }: Actor): Promise<StoredRow | undefined> {
+  private find(
+    name: string,
+    id: string,
+    { workspace_id }: Pick<Actor, "workspace_id">,
+  ): Promise<StoredRow | undefined> {
     return this.statement(`SELECT * FROM "${name}" WHERE id = ? AND workspace_id = ?`).get(id, workspace_id);
   }
 

@@ -4,14 +4,19 @@ const TERM = new RegExp(String.raw`([${CJK}]+)|[[\p{L}\p{N}]--[${CJK}]]+`, "gv")
 
 /** Chinese as overlapping pairs of characters, other words whole and in lower case: no dictionary is needed. */
 export function ngramTokens(text: string): string[] {
-  return [...text.normalize("NFKC").matchAll(TERM)].flatMap(([term, cjk]) =>
-    cjk === undefined ? [term.toLowerCase()] : bigrams(cjk),
-  );
+  return termsOf(text).flatMap(({ parts }) => parts);
 }
 
 /** The form in which the full-text indexes hold a text. */
 export function ngramText(text: string): string {
   return ngramTokens(text).join(" ");
+}
+
+/** The words and the runs of Chinese in a text, each with the tokens that the indexes hold for it. */
+export function termsOf(text: string): { term: string; parts: string[] }[] {
+  return [...text.normalize("NFKC").matchAll(TERM)].map(([term, cjk]) =>
+    cjk === undefined ? { term: term.toLowerCase(), parts: [term.toLowerCase()] } : { term, parts: bigrams(cjk) },
+  );
 }
 
 export function ngramSet(text: string): Set<string> {
@@ -20,9 +25,13 @@ export function ngramSet(text: string): Set<string> {
 
 /** From 0 to 1. Two texts without tokens are the same. */
 export function jaccard(a: string, b: string): number {
-  const [left, right] = [ngramSet(a), ngramSet(b)];
-  const all = left.union(right).size;
-  return all === 0 ? 1 : left.intersection(right).size / all;
+  return jaccardOfSets(ngramSet(a), ngramSet(b));
+}
+
+export function jaccardOfSets(left: ReadonlySet<string>, right: ReadonlySet<string>): number {
+  const shared = left.intersection(right).size;
+  const all = left.size + right.size - shared;
+  return all === 0 ? 1 : shared / all;
 }
 
 /** The share of a text's tokens that a set holds. */
@@ -31,7 +40,8 @@ export function coveredShare(text: string, tokens: ReadonlySet<string>): number 
   return own.size === 0 ? 0 : own.intersection(tokens).size / own.size;
 }
 
-function bigrams(run: string): string[] {
+/** A run of one character stays as it is. */
+export function bigrams(run: string): string[] {
   const characters = Array.from(run);
   if (characters.length === 1) return characters;
   return characters.slice(1).map((character, index) => `${characters[index]}${character}`);

@@ -41,6 +41,8 @@ export interface MemoryBook {
   record(change: JournalRecord): void;
   tombstone(tombstone: Tombstone): void;
   dropProvenance(entry_id: string): void;
+  /** Erases a layer's records and tombstones, which hold the words of its entries. */
+  dropLayer(layer: MemoryLayer): void;
   /** Newest first. */
   journalOf(layer: MemoryLayer): JournalRecord[];
   tombstonesOf(layer: MemoryLayer): Tombstone[];
@@ -68,6 +70,11 @@ export function createMemoryBook(file: JsonFile<MemoryLayersFile>, clock: Clock)
       if (!Object.hasOwn(book().provenance, entry_id)) return;
       const { [entry_id]: _dropped, ...provenance } = book().provenance;
       save({ provenance });
+    },
+
+    dropLayer(layer) {
+      const isOthers = (row: MemoryLayer): boolean => !isSameLayer(row, layer);
+      save({ journal: book().journal.filter(isOthers), tombstones: book().tombstones.filter(isOthers) });
     },
 
     journalOf: (layer) =>

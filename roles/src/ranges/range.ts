@@ -1,14 +1,9 @@
-import type { RangeRef } from "@plenvaro/data";
+import { rangeKey, type RangeRef } from "@plenvaro/data/access";
 
-export type { RangeRef };
+export { rangeKey, type RangeRef };
 
 /** A market's id is that of its account, a colon and the market's own code: "seller-1:US". */
 const MARKET_SEPARATOR = ":";
-
-/** Two references with the same key are the same range. */
-export function rangeKey({ kind, id }: RangeRef): string {
-  return `${kind}:${id}`;
-}
 
 export function distinctRanges(ranges: readonly RangeRef[]): RangeRef[] {
   return [...new Map(ranges.map(({ kind, id }) => [rangeKey({ kind, id }), { kind, id }])).values()];

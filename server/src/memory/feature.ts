@@ -1,21 +1,27 @@
 import type { Route } from "@plenvaro/api";
-import { KNOWLEDGE_MIGRATIONS } from "@plenvaro/knowledge/migrations";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { organizations } from "../organizations/feature.ts";
-import { AUTO_MEMORY_FILE, KNOWLEDGE_FILE, MEMORY_LAYERS_FILE } from "./files.ts";
+import { AUTO_MEMORY_SHARE, MEMORY_LAYERS_SHARE } from "./brand-shares.ts";
+import { people } from "../organizations/people/feature.ts";
+import { AUTO_MEMORY_FILE, MEMORY_LAYERS_FILE } from "./files.ts";
 import type { Memory } from "./memory.ts";
 
 /** What a brand's agents, and each person's assistant, were taught and keep from one run to the next. */
 export const memory: Feature<Memory, undefined> = defineFeature({
   name: "memory",
   files: {
-    [KNOWLEDGE_FILE]: { of: "shared", migrations: KNOWLEDGE_MIGRATIONS },
-    [MEMORY_LAYERS_FILE]: { of: "shared" },
-    [AUTO_MEMORY_FILE]: { of: "shared" },
+    [MEMORY_LAYERS_FILE]: { of: "shared", brandShare: MEMORY_LAYERS_SHARE },
+    [AUTO_MEMORY_FILE]: { of: "shared", brandShare: AUTO_MEMORY_SHARE },
   },
   start(server): undefined {
+    const memoryOf = (workspace_id: string): Promise<Memory> => server.brands.forWorkspace(workspace_id).use(memory);
     server.shared(organizations).reshape.copyTemplateMemory = async (workspace_id, move) =>
-      (await server.brands.forWorkspace(workspace_id).use(memory)).copyTemplateMemory(move);
+      (await memoryOf(workspace_id)).copyTemplateMemory(move);
+    server.shared(people).memory = {
+      sort: async (leaving) => (await memoryOf(leaving.workspace_id)).leavers.sort(leaving),
+      migrate: async (leaving, ids) => (await memoryOf(leaving.workspace_id)).leavers.migrate(leaving, ids),
+      erase: async (leaving, ids) => (await memoryOf(leaving.workspace_id)).leavers.erase(leaving, ids),
+    };
   },
   async install(brand) {
     const { createMemory } = await import("./memory.ts");

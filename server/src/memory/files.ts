@@ -1,3 +1,2 @@
-export const KNOWLEDGE_FILE = "knowledge.sqlite";
 export const MEMORY_LAYERS_FILE = "memory-layers.json";
 export const AUTO_MEMORY_FILE = "auto-memory.json";

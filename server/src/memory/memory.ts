@@ -8,12 +8,14 @@ import {
   createMemoryBook,
   createTableMemory,
   MEMORY_LAYERS_FORM,
-  MemoryTable,
+  SqliteMemoryStore,
 } from "@plenvaro/knowledge";
 import type { Brand } from "../assembly/brand.ts";
+import { KNOWLEDGE_FILE } from "../knowledge/feature.ts";
 import { organizations } from "../organizations/feature.ts";
 import { createMemoryAccess } from "./access.ts";
-import { AUTO_MEMORY_FILE, KNOWLEDGE_FILE, MEMORY_LAYERS_FILE } from "./files.ts";
+import { AUTO_MEMORY_FILE, MEMORY_LAYERS_FILE } from "./files.ts";
+import { createLeaverMemory, type LeaverMemory } from "./leaver-memory.ts";
 import { createMemoryLedger } from "./ledger.ts";
 import { createMemoryDesk } from "./memory-desk.ts";
 import { createPersonalMemory, type PersonalMemory } from "./personal-memory.ts";
@@ -28,6 +30,8 @@ export interface Memory {
   runs: RunMemory;
   /** For the assistant. */
   personal: PersonalMemory;
+  /** For offboarding. */
+  leavers: LeaverMemory;
   /** Gives a fork the memory of the packaged position that it came from. */
   copyTemplateMemory(move: { from: string; to: string }): number;
 }
@@ -36,7 +40,8 @@ const DEFAULT_SKILL = "memory";
 
 export function createMemory(brand: Brand): Memory {
   const { server, clock } = brand;
-  const table = new MemoryTable(server.openStore(KNOWLEDGE_FILE), clock);
+  const store = new SqliteMemoryStore(server.openStore(KNOWLEDGE_FILE), { clock, workspace_id: brand.id });
+  const { table } = store;
   const book = createMemoryBook(server.openJsonFile(MEMORY_LAYERS_FILE, MEMORY_LAYERS_FORM), clock);
   const settings = createAutoMemorySettings(server.openJsonFile(AUTO_MEMORY_FILE, AUTO_MEMORY_SETTINGS_FORM));
   const entries = createTableMemory({
@@ -55,6 +60,7 @@ export function createMemory(brand: Brand): Memory {
     settings,
     runs: createRunMemory({ brand, table, entries, auto, access, settings }),
     personal: createPersonalMemory({ brand, entries, auto, settings }),
+    leavers: createLeaverMemory(store, book),
     copyTemplateMemory: ({ from, to: into }) =>
       entries.copyPosition({ workspace_id: brand.id, from, into, from_name: access.position(into)?.name ?? from }),
   };
