@@ -142,6 +142,7 @@ export {
   type RunStep,
   type RunTimeLimits,
 } from "./routes/runs.ts";
+export type { FactCardsPort, FactCardView, IntakePort } from "./routes/knowledge/knowledge-port.ts";
 export type { LayerName, LayerView, MemoryPort } from "./routes/memory/memory-port.ts";
 export type { OrgDuplicateHit } from "./routes/org/guard-org-similar.ts";
 export type { EnglishFormInput, PlanInput, ProfileInput, SuggestInput } from "./routes/onboarding/onboarding-inputs.ts";
@@ -266,3 +267,14 @@ export type {
   SnapshotEntry,
   TeamSummary,
 } from "./routes/reports/reports-port.ts";
+export type { BackupAnswer, BackupPort } from "./routes/upkeep/backup.ts";
+export type {
+  BrandExportResult,
+  BrandImportInput,
+  BrandImportResult,
+  BrandMigrationPort,
+  BrandMoveJob,
+  BrandMoveSize,
+  BrandPackagesView,
+  BrandPart,
+} from "./routes/upkeep/brand-move-port.ts";

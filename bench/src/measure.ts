@@ -4,7 +4,7 @@ export interface Measure {
   /** The greatest ratio that is still good. */
   limit: number;
   /** Sets up both sides. What it builds is not timed. */
-  prepare(): Race | Promise<Race>;
+  prepare(): Race | Reading | Promise<Race | Reading>;
 }
 
 export interface Race {
@@ -14,11 +14,18 @@ export interface Race {
   end?(): unknown;
 }
 
+/** For what is no duration, such as memory, or takes too long for many rounds: it finds its ratio itself. */
+export interface Reading {
+  ratio(): Promise<number>;
+  end?(): unknown;
+}
+
 const ROUNDS = 15;
 const WARM_UP_ROUNDS = 3;
 
 /** The ratio of the medians. The sides take turns, so that a busy moment of the machine meets both. */
-export async function ratioOf(race: Race): Promise<number> {
+export async function ratioOf(race: Race | Reading): Promise<number> {
+  if ("ratio" in race) return race.ratio();
   const floorTimes: number[] = [];
   const workTimes: number[] = [];
   for (let round = -WARM_UP_ROUNDS; round < ROUNDS; round += 1) {

@@ -1,4 +1,5 @@
 import type { Clock } from "@plenvaro/core";
+import { BlobError } from "./blob-error.ts";
 import { assertKey, blobUri } from "./blob-key.ts";
 import { metadataOf, statOf, type BlobMeta, type BlobStat, type StoredHead } from "./blob-metadata.ts";
 import { open, seal, type RawCipher } from "./envelope.ts";
@@ -69,11 +70,26 @@ export abstract class BlobStore {
     return stored && statOf(key, stored, this.clock.now());
   }
 
+  /** Copies a blob as it is stored, sealed or not, and reads it back. */
+  async copyTo(target: BlobStore, key: string): Promise<void> {
+    const stored = await this.read(assertKey(key));
+    if (!stored) throw new BlobError(`The blob ${key} was gone before it was copied.`, "backend_error");
+    await target.write(key, stored);
+    const copy = await target.read(key);
+    const isSame =
+      copy !== undefined &&
+      Buffer.compare(copy.bytes, stored.bytes) === 0 &&
+      Object.entries(stored.metadata).every(([name, value]) => copy.metadata[name] === value);
+    if (!isSame) throw new BlobError(`The copy of the blob ${key} differs from it.`, "backend_error");
+  }
+
   async usage(): Promise<{ bytes: number; objects: number }> {
     const entries = await this.list("");
     return { bytes: entries.reduce((sum, { size }) => sum + size, 0), objects: entries.length };
   }
 
+  /** A missing blob is no error. */
+  abstract delete(key: string): Promise<void>;
   /** In the order of the keys. */
   abstract list(prefix: string): Promise<BlobEntry[]>;
   /** A direct address that works for a while, if there can be one. */

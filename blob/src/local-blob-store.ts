@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { open, readdir, readFile } from "node:fs/promises";
+import { open, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
 import { BlobError } from "./blob-error.ts";
@@ -55,6 +55,10 @@ export class LocalBlobStore extends BlobStore {
     return entries.sort((a, b) => (a.key < b.key ? -1 : 1));
   }
 
+  async delete(key: string): Promise<void> {
+    await reported(rm(this.pathOf(assertKey(key)), { force: true }));
+  }
+
   /** Nobody serves the directory: readers go through the store. */
   async presign(key: string): Promise<undefined> {
     assertKey(key);
@@ -80,7 +84,8 @@ export class LocalBlobStore extends BlobStore {
     return found(readHeader(this.pathOf(key)));
   }
 
-  private pathOf(key: string): string {
+  /** The file of a blob, for a copy of the directory that takes only some. */
+  pathOf(key: string): string {
     const name = createHash("sha256").update(key).digest("hex");
     return join(this.directory, name.slice(0, 2), name);
   }

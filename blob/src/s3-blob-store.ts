@@ -22,7 +22,7 @@ export interface S3BlobStoreOptions extends BlobStoreOptions {
   fetch?: typeof fetch;
 }
 
-type Operation = "GET" | "HEAD" | "PUT" | "LIST";
+type Operation = "GET" | "HEAD" | "PUT" | "DELETE" | "LIST";
 
 interface Answer {
   status: number;
@@ -65,6 +65,11 @@ export class S3BlobStore extends BlobStore {
       }
     } while (page.isTruncated);
     return entries;
+  }
+
+  /** A bucket answers 204 also for a key that it doesn't have. */
+  async delete(key: string): Promise<void> {
+    assertSuccess(await this.send("DELETE", key, this.urlOf(key)), "DELETE", key);
   }
 
   /** Nothing for a sealed body: whoever followed the link couldn't open it. */

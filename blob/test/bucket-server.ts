@@ -56,6 +56,10 @@ async function serve(bucket: BucketServer, request: IncomingMessage, response: S
     bucket.objects.set(key, { headers: Object.fromEntries(headers) as Record<string, string>, bytes: body });
     return answer(200, "");
   }
+  if (request.method === "DELETE") {
+    bucket.objects.delete(key);
+    return answer(204, "");
+  }
   const stored = bucket.objects.get(key);
   if (!stored) return answer(404, "<Error><Code>NoSuchKey</Code></Error>");
   response.writeHead(200, stored.headers).end(request.method === "HEAD" ? undefined : stored.bytes);

@@ -11,6 +11,7 @@ export {
 export { type Clock, systemClock } from "./clock.ts";
 export { compactDatabase } from "./compaction.ts";
 export { clearDohCache, DOH_ENDPOINTS, dohAnswerAddresses, dohLookup } from "./doh.ts";
+export { imageMimeOf } from "./image-mime.ts";
 export { ipv6Hextets } from "./ip-address.ts";
 export {
   type JsonFile,

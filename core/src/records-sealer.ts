@@ -2,7 +2,7 @@ import type { DatabaseSync } from "node:sqlite";
 import { compactDatabase } from "./compaction.ts";
 import { aadOf, isSealedCell, openCell, rowIdOf, rowIdText, sealCell, type RowId } from "./sealed-cells.ts";
 import { restoreOrphans, setUnreadableAside } from "./sealed-orphans.ts";
-import { assertNoForeignKeys, updateSealedCells } from "./sealed-rows.ts";
+import { assertNoForeignKeys, tableExists, updateSealedCells } from "./sealed-rows.ts";
 import type { SealedTable } from "./sealed-tables.ts";
 import { openRecordText, sealRecordText } from "./sealed-text.ts";
 import { SqlDriverError } from "./sql-error.ts";
@@ -79,6 +79,12 @@ export class RecordsSealer {
   /** Writes the file anew. False when old pages of it had to stay. */
   compact(): boolean {
     return compactDatabase(this.database);
+  }
+
+  /** Gives up the rows that were set aside before this time: their key has not come back. */
+  dropOrphans(beforeMs: number): void {
+    if (!tableExists(this.db, "records_sealed_orphans")) return;
+    this.db.prepare("DELETE FROM records_sealed_orphans WHERE at_ms < ?").run(beforeMs);
   }
 
   /** Seals everything that can be read with a new key, and gives the number of rows. */

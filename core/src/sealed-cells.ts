@@ -8,6 +8,8 @@ export const SEALED_KEY = "__sealed__";
 /** Between the values of a key that has several columns. */
 export const SEP = "\u001f";
 
+type CellForm = Pick<SealedTable, "hide" | "prefix">;
+
 export type RowId = string | readonly (string | number)[];
 
 export function rowIdText(id: RowId): string {
@@ -24,12 +26,12 @@ export function rowIdOf({ id }: SealedTable, row: Record<string, SqlValue>): str
   return id.map((column) => String(row[column])).join(SEP);
 }
 
-export function isSealedCell({ hide }: Pick<SealedTable, "hide">, cell: string): boolean {
-  return hide ? sealedMemberOf(objectIn(cell)) !== undefined : isSealedText(cell);
+export function isSealedCell({ hide, prefix }: CellForm, cell: string): boolean {
+  return hide ? sealedMemberOf(objectIn(cell)) !== undefined : isSealedText(cell, prefix);
 }
 
-export function sealCell({ hide }: Pick<SealedTable, "hide">, key: Uint8Array, binding: string, plain: string): string {
-  if (!hide) return sealRecordText(key, binding, plain);
+export function sealCell({ hide, prefix }: CellForm, key: Uint8Array, binding: string, plain: string): string {
+  if (!hide) return sealRecordText(key, binding, plain, prefix);
   const value = objectIn(plain);
   if (!value) return plain;
   const members = Object.entries(value).filter(([name]) => name !== SEALED_KEY);
@@ -43,14 +45,14 @@ export function sealCell({ hide }: Pick<SealedTable, "hide">, key: Uint8Array, b
 
 /** The plain text of a cell, be it sealed or not; nothing when it can't be opened, and never a part of it. */
 export function openCell(
-  spec: Pick<SealedTable, "hide">,
+  spec: CellForm,
   key: Uint8Array | undefined,
   binding: string,
   cell: string,
 ): string | undefined {
   if (!isSealedCell(spec, cell)) return cell;
   if (!key) return undefined;
-  if (!spec.hide) return openRecordText(key, binding, cell);
+  if (!spec.hide) return openRecordText(key, binding, cell, spec.prefix);
   const { [SEALED_KEY]: sealed, ...visible } = objectIn(cell) ?? {};
   const hidden = typeof sealed === "string" ? openRecordText(key, binding, sealed) : undefined;
   return hidden === undefined ? undefined : JSON.stringify({ ...visible, ...objectIn(hidden) });

@@ -49,11 +49,11 @@ export function updateSealedCells(
 }
 
 /** Lets SQLite pass over what is sealed already, which at most starts is everything. */
-function holdsPlaintext({ cols, hide }: SealedTable): string {
+function holdsPlaintext({ cols, hide, prefix = RECORDS_SEALED_PREFIX }: SealedTable): string {
   const conditions = cols.map((column) =>
     hide
       ? `CASE WHEN json_valid("${column}") THEN json_type("${column}", '$."${SEALED_KEY}"') IS NULL END`
-      : `substr("${column}", 1, ${RECORDS_SEALED_PREFIX.length}) <> '${RECORDS_SEALED_PREFIX}'`,
+      : `substr("${column}", 1, ${prefix.length}) <> '${prefix}'`,
   );
   return conditions.join(" OR ");
 }

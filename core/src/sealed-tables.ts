@@ -6,7 +6,22 @@ export interface SealedTable {
   cols: readonly string[];
   /** Given these, a cell stays a JSON object that can be queried, and only the members named here are sealed. */
   hide?: readonly string[];
+  /** What its sealed cells begin with, where the store's file format has a mark of its own. */
+  prefix?: string;
 }
+
+const MAIL_SEALED_PREFIX = "pvm1:";
+
+const MAIL_SEALED_TABLES: readonly SealedTable[] = [
+  "messages",
+  "message_drafts",
+  "message_held_sends",
+  "message_rules",
+  "message_sender_rules",
+  "message_deleted_sender_rules",
+  "message_trusted_senders",
+  "message_corrections",
+].map((table) => ({ table, id: ["id"], cols: ["json"], prefix: MAIL_SEALED_PREFIX }));
 
 /**
  * By store file. No foreign key may lead to or from one of these tables, since their rows can be set aside for as long
@@ -40,10 +55,19 @@ export const RECORDS_SEALED_SPECS: Readonly<Record<string, readonly SealedTable[
     { table: "dead_letters", id: ["id"], cols: ["event"] },
     { table: "dedupe", id: ["key"], cols: ["event"] },
   ],
+  "channels-raw.sqlite": [{ table: "raw_records", id: ["ref"], cols: ["subject_ref", "payload"] }],
+  "messages.sqlite": MAIL_SEALED_TABLES,
+  "messages-sandbox.sqlite": MAIL_SEALED_TABLES,
   "invites.sqlite": [
     { table: "onboarding_invites", id: ["code"], cols: ["json"] },
     { table: "onboarding_requests", id: ["id"], cols: ["json"], hide: ["remote"] },
   ],
+  "notifications.sqlite": [{ table: "notifications", id: ["person_id", "key"], cols: ["json"] }],
+  "schedule.sqlite": [
+    { table: "scheduled_tasks", id: ["id"], cols: ["json"] },
+    { table: "workflow_instances", id: ["id"], cols: ["json"] },
+  ],
+  "catalog.sqlite": [{ table: "catalog_notes", id: ["id"], cols: ["json"] }],
   "secretary.sqlite": [{ table: "asked", id: ["id"], cols: ["json"] }],
   "reports.sqlite": [
     { table: "saved_reports", id: ["id"], cols: ["json"] },

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { execFile, spawn } from "node:child_process";
 import { randomInt } from "node:crypto";
 import { once } from "node:events";
-import { chown, mkdtemp, rm } from "node:fs/promises";
+import { chown, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -33,16 +33,20 @@ const AS_NOBODY = [
 /** Ends the server with the process that started it, however that happens. */
 const UNTIL_INPUT_ENDS = 'exec 3<&0; { read _ <&3; kill -QUIT $$; } 2> /dev/null & exec "$0" "$@" 3<&-';
 
-/** Starts a real PostgreSQL server on an empty directory. */
-export async function startTestPostgres(): Promise<TestPostgres> {
+/** Starts a real PostgreSQL server on an empty directory. Without a password it lets everybody in. */
+export async function startTestPostgres({ password }: { password?: string } = {}): Promise<TestPostgres> {
   const directory = await mkdtemp(join(tmpdir(), "plenvaro-postgres-"));
   const isSuperuser = process.getuid?.() === 0;
   if (isSuperuser) await chown(directory, NOBODY, NOBODY);
   const user = isSuperuser ? AS_NOBODY : [];
   const programs = programDirectory();
 
-  const preparation = [join(programs, "initdb"), "-D", directory, "--username=postgres", "--auth=trust"];
+  const passwordFile = `${directory}.password`;
+  if (password) await writeFile(passwordFile, password, { mode: 0o644 });
+  const login = password ? ["--auth=scram-sha-256", `--pwfile=${passwordFile}`] : ["--auth=trust"];
+  const preparation = [join(programs, "initdb"), "-D", directory, "--username=postgres", ...login];
   await run("env", [...user, ...preparation, "--encoding=UTF8", "--locale=C", "--no-sync"], { cwd: directory });
+  await rm(passwordFile, { force: true });
 
   const port = await freePort();
   // Without a socket in /tmp.
@@ -60,7 +64,7 @@ export async function startTestPostgres(): Promise<TestPostgres> {
   assert.match(log, /ready to accept connections/);
   server.stderr.resume();
   return {
-    url: `postgres://postgres@127.0.0.1:${port}/postgres`,
+    url: `postgres://postgres${password ? `:${password}` : ""}@127.0.0.1:${port}/postgres`,
     directory,
     async stop() {
       server.stdin.end();

@@ -14,7 +14,7 @@ import { invalidInput } from "./kernel-error.ts";
 import { createUlidFactory } from "./ulid.ts";
 
 /** Only ever appended to: a released version never changes. */
-const MIGRATIONS: Migration[] = [
+export const EVENT_LOG_MIGRATIONS: readonly Migration[] = [
   {
     version: 1,
     sql: `
@@ -59,7 +59,7 @@ export class SqliteEventLog {
   private readonly watchers = new Set<(event: EventEnvelope) => void>();
 
   constructor({ dbPath, clock = systemClock, random = Math.random }: EventLogOptions = {}) {
-    this.store = openStore("events.db", MIGRATIONS, { ...(dbPath !== undefined && { dbPath }), clock });
+    this.store = openStore("events.db", EVENT_LOG_MIGRATIONS, { ...(dbPath !== undefined && { dbPath }), clock });
     this.clock = clock;
     const greatest = this.store.prepare<{ id: string | null }>("SELECT max(id) AS id FROM events").get()?.id;
     this.nextId = createUlidFactory(random, greatest ?? undefined);

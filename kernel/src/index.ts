@@ -1,5 +1,5 @@
 export { type ChainVerdict, verifyRows } from "./event-chain.ts";
-export { type EventLogOptions, SqliteEventLog } from "./event-log.ts";
+export { EVENT_LOG_MIGRATIONS, type EventLogOptions, SqliteEventLog } from "./event-log.ts";
 export { buildReadQuery, type EventFilter, type EventQuery } from "./event-query.ts";
 export {
   assertEventInput,
@@ -25,6 +25,7 @@ export {
 } from "./halt-scopes.ts";
 export { greetings, type HelloConfig, helloModule, type ModuleContext } from "./hello-module.ts";
 export { invalidInput, KernelError, type KernelErrorOptions } from "./kernel-error.ts";
+export { mergeEventLogs, type ReadableEventLog } from "./merge-event-logs.ts";
 export { checkShape, checkTrust, checkVersions, contractsOf, type TrustRules } from "./module-checks.ts";
 export { messageOf, type ModuleEntry, readManifest } from "./module-manifest.ts";
 export { type ModuleHealth, ModuleRegistry, type ModuleRegistryOptions } from "./module-registry.ts";

@@ -4,6 +4,7 @@ export { defineFeature, type Feature, type FeatureFile, type Job } from "./assem
 export { FEATURES } from "./assembly/features.ts";
 export type { ServerOptions } from "./assembly/server-options.ts";
 export type { Environment, ExecutionMode, LoginMode, Server } from "./assembly/server.ts";
+export { requestRestore } from "./backup/feature.ts";
 export { work } from "./work/feature.ts";
 export { cards } from "./cards/feature.ts";
 export { StartError } from "./program/start-error.ts";

@@ -3,28 +3,36 @@ import { serve } from "./program/serve.ts";
 import { StartError } from "./program/start-error.ts";
 
 const USAGE = `用法：plenvaro serve
+      plenvaro import [--force] 包
 
-启动 Plenvaro 服务。设置都是环境变量，见 docs/settings.md。
+serve 启动 Plenvaro 服务。import 把备份或云端副本导入数据目录，见 docs/backups.md。
+设置都是环境变量，见 docs/settings.md。
 `;
 
 // Not left to the event loop: what outlasted the stop's deadline may still hold it.
-process.exit(await run(process.argv.slice(2).join(" ")));
+process.exit(await run(process.argv.slice(2)));
 
-async function run(command: string): Promise<number> {
-  if (/^(?:serve )?(?:help|--help|-h)$/.test(command)) {
+async function run(args: string[]): Promise<number> {
+  const command = args.join(" ");
+  if (/^(?:serve |import )?(?:help|--help|-h)$/.test(command)) {
     process.stdout.write(USAGE);
     return 0;
   }
-  if (command !== "serve") {
+  const [verb, pkg, ...extra] = args.filter((arg) => arg !== "--force");
+  const isImport = verb === "import" && pkg !== undefined && extra.length === 0;
+  if (command !== "serve" && !isImport) {
     process.stderr.write(USAGE);
     return 1;
   }
   try {
-    await serve(process.env);
+    if (isImport) {
+      const { importPackage } = await import("./program/import-package.ts");
+      await importPackage(process.env, pkg, args.includes("--force"));
+    } else await serve(process.env);
     return 0;
   } catch (error) {
     if (error instanceof StartError) process.stderr.write(`[plenvaro] ${error.message}\n`);
-    else reportToStandardError("启动失败", error);
+    else reportToStandardError(isImport ? "导入失败" : "启动失败", error);
     return 1;
   }
 }

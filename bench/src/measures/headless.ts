@@ -26,6 +26,8 @@ const OPTIONAL_ROWS = [
   "session-title",
 ];
 
+const AGENT_SERVICE_ROWS = ["storage", "storage-json", "storage-domain", "schedule", "tool-schedule"];
+
 export const measures: Measure[] = [
   {
     name: "a one-shot text run, against a start that only prints the help",
@@ -38,12 +40,19 @@ export const measures: Measure[] = [
     limit: 1.25,
     prepare: () => runAgainst("--patch", "bare.yml", "headless", "Hello"),
   },
+  {
+    name: "a one-shot text run, against one without the agent's services",
+    limit: 1.3,
+    prepare: () => runAgainst("--patch", "no-services.yml", "headless", "Hello"),
+  },
 ];
 
 async function runAgainst(...floorArgs: string[]): Promise<Race> {
   const server = await startModelServer({ otherwise: { text: "Hello." } });
   const directory = await mkdtemp(join(tmpdir(), "kiv-bench-"));
-  await writeFile(join(directory, "bare.yml"), JSON.stringify(OPTIONAL_ROWS.map((id) => ({ id, disabled: true }))));
+  const without = (rows: string[]): string => JSON.stringify(rows.map((id) => ({ id, disabled: true })));
+  await writeFile(join(directory, "bare.yml"), without(OPTIONAL_ROWS));
+  await writeFile(join(directory, "no-services.yml"), without(AGENT_SERVICE_ROWS));
   const env = { ...process.env, ...server.environment, KIV_HOME: join(directory, "home") };
   const run = async (...args: string[]): Promise<void> => {
     const [status] = await once(spawn(PROGRAM, args, { cwd: directory, env, stdio: "ignore" }), "exit");

@@ -47,3 +47,4 @@ export {
   UNASSIGNED_POSITION,
 } from "./queue/inbox.ts";
 export { compareCards, sortCards, WAITING_CLASSES, type WaitingClass, waitingClassOf } from "./queue/order.ts";
+export { priorityBandOf } from "./projection/item-facts.ts";

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { ApiError } from "@plenvaro/api";
-import type { BlobStore } from "@plenvaro/blob";
 import { cards } from "../cards/feature.ts";
 import { brandSecrets } from "../secrets/brand-secrets.ts";
+import { storage } from "../storage/feature.ts";
 import { brandAnchor } from "./brand-anchor.ts";
 import { brandBlobs } from "./brand-blobs.ts";
 import { brandEvents } from "./brand-events.ts";
@@ -14,10 +14,6 @@ import { Installs } from "./installs.ts";
 import { BRANDS_DIRECTORY } from "./own-files.ts";
 import type { Brands, Endings, Server } from "./server.ts";
 
-export interface BrandSources extends FileContext {
-  blobs: BlobStore;
-}
-
 interface OpenBrand {
   brand: Brand;
   dispose(): Promise<void>;
@@ -27,10 +23,10 @@ interface OpenBrand {
 export class BrandContainer implements Brands {
   private readonly open = new Map<string, OpenBrand>();
   private readonly server: () => Server;
-  private readonly sources: BrandSources;
+  private readonly sources: FileContext;
   private isClosed = false;
 
-  constructor(server: () => Server, sources: BrandSources) {
+  constructor(server: () => Server, sources: FileContext) {
     this.server = server;
     this.sources = sources;
   }
@@ -70,7 +66,7 @@ export class BrandContainer implements Brands {
   }
 }
 
-function openBrand(id: string, server: Server, sources: BrandSources): OpenBrand {
+function openBrand(id: string, server: Server, sources: FileContext): OpenBrand {
   const { features, trace, report } = server;
   const directory =
     id === server.startup.workspace_id ? server.directory : join(server.directory, BRANDS_DIRECTORY, id);
@@ -84,7 +80,7 @@ function openBrand(id: string, server: Server, sources: BrandSources): OpenBrand
     halt: server.halt,
     disposal: disposal.signal,
     secrets: brandSecrets(server.secrets, id),
-    blobs: brandBlobs(sources.blobs, id),
+    blobs: brandBlobs(() => server.shared(storage).open(), id),
     events: brandEvents(server, id),
     get cards() {
       return server.shared(cards).of(id);

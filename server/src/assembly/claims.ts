@@ -21,13 +21,22 @@ export function assertToolsOffered(features: readonly Feature[]): void {
   }
 }
 
-function claimsOf({ name, files = {}, tools = {}, executors = {}, runs = {}, dashboard }: Feature): string[] {
+function claimsOf({
+  name,
+  files = {},
+  tools = {},
+  executors = {},
+  handlers = {},
+  runs = {},
+  dashboard,
+}: Feature): string[] {
   return [
     `the name "${name}"`,
     // On Windows and macOS, names that differ only in case are one file.
     ...Object.keys(files).map((file) => `the file ${file.toLowerCase()}`),
     ...Object.keys(tools).map((tool) => `the tool ${tool}`),
     ...Object.keys(executors).map((kind) => `the change kind ${kind}`),
+    ...Object.keys(handlers).map((handler) => `the task handler ${handler}`),
     ...(dashboard?.sources ?? []).map((source) => `the data source ${source}`),
     ...Object.keys(dashboard?.labels ?? {}).map((type) => `the names of ${type} records`),
     ...Object.keys(runs).flatMap((port) => (SHARED_RUN_HOOKS.has(port) ? [] : `the port ${port} of runs`)),

@@ -2,12 +2,12 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createAsyncTraceScope } from "@plenvaro/api";
-import { openBlobStore } from "@plenvaro/blob";
 import { systemClock } from "@plenvaro/core";
 import { Hono } from "hono";
 import { parseSecretsKey } from "../secrets/secrets-key.ts";
 import { createBackground } from "./background.ts";
 import { BrandContainer } from "./brands.ts";
+import { Chores } from "./chores.ts";
 import { assertNoClash, assertToolsOffered } from "./claims.ts";
 import { EndingList } from "./endings.ts";
 import type { Feature } from "./feature.ts";
@@ -19,9 +19,8 @@ import { ASSEMBLY } from "./own-files.ts";
 import { PROGRESS_FILE } from "./progress.ts";
 import { reportToStandardError } from "./report.ts";
 import type { ServerOptions } from "./server-options.ts";
-import type { Endings, Server } from "./server.ts";
+import type { AtRest, Endings, Server } from "./server.ts";
 import { openServices } from "./services.ts";
-import { Timer } from "./timer.ts";
 
 export interface RunningServer extends Server {
   /** Binds the port, and only then begins with listeners and jobs. Gives the address on this computer. */
@@ -40,7 +39,7 @@ const UNBOUND_URL = "http://127.0.0.1:7777";
  *
  * 1. The services (`services.ts`), and at the first start the owner and a brand (`first-start.ts`).
  * 2. Each feature's `start`, in the order of `features.ts`.
- * 3. The API with the features' routes (`gateway.ts`), and their listeners and jobs (`background.ts`).
+ * 3. The API with the features' routes (`gateway.ts`), and their listeners (`background.ts`).
  *
  * A brand is opened, and a feature installed in it, on first need (`brands.ts`, `installs.ts`). Closing stops all that
  * brings new work and waits for what is under way, then disposes of the brands, then closes what they shared.
@@ -49,9 +48,11 @@ export async function createServer(options: ServerOptions = {}): Promise<Running
   const { env = {}, clock = systemClock, features = FEATURES, report = reportToStandardError } = options;
   assertNoClash([ASSEMBLY, ...features]);
   assertToolsOffered(features);
-  const context = { clock, report, atRestKey: parseSecretsKey(options.secretsKey) };
+  const atRest: AtRest = { key: parseSecretsKey(options.secretsKey), openStores: new Map() };
+  const context = { clock, report, atRest };
   const endings = new EndingList("the server", report);
-  const timer = new Timer(clock, report);
+  const chores = new Chores(clock, report);
+  const beats: Parameters<Server["onCatchUp"]>[0][] = [];
   const started = new Map<Feature, unknown>();
   const beginnings: Parameters<Server["onListening"]>[0][] = [];
   let brands: BrandContainer | undefined;
@@ -70,11 +71,11 @@ export async function createServer(options: ServerOptions = {}): Promise<Running
     const trace = createAsyncTraceScope();
     const base = { ...files, env, clock, report, trace, onStop: endings.onStop, onClose: endings.onClose };
     const services = openServices(base, options);
-    const blobs = openBlobStore({ clock, env: { ...env, PLENVARO_DATA_DIR: directory } });
-    brands = new BrandContainer(() => server, { ...context, blobs });
+    brands = new BrandContainer(() => server, context);
     const server: Server = {
       ...base,
       ...services,
+      atRest,
       mode: options.mode ?? (options.dataDir ? "live" : "memory"),
       loginMode: options.loginMode ?? "local",
       app: new Hono(),
@@ -84,11 +85,12 @@ export async function createServer(options: ServerOptions = {}): Promise<Running
       baseUrl: () => env.PLENVARO_SERVER_URL?.trim().replace(/\/+$/, "") || (http?.url ?? UNBOUND_URL),
       shared: (feature) => sharedOf(started, feature),
       onListening: (begin) => void beginnings.push(begin),
-      every: (name, everyMs, run) => timer.add({ name, everyMs, run }),
+      every: (name, everyMs, run) => chores.add({ name, everyMs, run }),
+      onCatchUp: (beat) => void beats.push(beat),
     };
 
     // Before any `start`, so that a new listener hears what those append.
-    const background = createBackground(server, timer, server.openStore(PROGRESS_FILE));
+    const background = createBackground(server, chores, server.openStore(PROGRESS_FILE));
     endings.onStop(() => background.stop());
     for (const feature of features) started.set(feature, await feature.start?.(server));
     const deps = gatewayDeps(server, options, () => http?.port);
@@ -102,7 +104,7 @@ export async function createServer(options: ServerOptions = {}): Promise<Running
         for (const begin of beginnings) begin({ host: address.host, port: http.port });
         return http.url;
       },
-      catchUp: () => background.catchUp(),
+      catchUp: () => background.catchUp(beats),
       close: () => (closing ??= close()),
     };
   } catch (error) {

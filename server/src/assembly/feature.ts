@@ -2,6 +2,8 @@ import type { Route } from "@plenvaro/api";
 import type { Actor, EventEnvelope } from "@plenvaro/contracts";
 import type { ToolCall, ToolResult } from "@plenvaro/contracts/runs";
 import type { Migration } from "@plenvaro/core";
+import type { CollectionDefinition } from "@plenvaro/data";
+import type { FireContext, MisfirePolicy, TaskEffect } from "@plenvaro/schedule/scheduling";
 import type { AssistantExtension } from "../assistant/ports.ts";
 import type { ChangeExecutor } from "../cards/change-executor.ts";
 import type { Deliverer, DeliveryStep } from "../cards/deliverer.ts";
@@ -18,12 +20,19 @@ export interface Feature<Module = unknown, Shared = unknown> {
   name: string;
   /** By file name. Read without loading the feature: by backups, the upgrade gate and key rotation. */
   files?: Record<string, FeatureFile>;
+  /** Its business records, which it reaches through `server.shared(storage)`. They may lie in PostgreSQL. */
+  collections?: readonly CollectionDefinition[];
   /** What is wrong with its environment variables, in words for whoever started the server. The start then ends. */
   problemWithSettings?(env: Environment): string | undefined;
   /** Once, before the server listens: shared stores, mounts outside /v1, wrappers of the bus. */
   start?(server: Server): Shared | Promise<Shared>;
   /** Imports the feature's code and builds it for one brand, on first need. */
   install?(brand: Brand): Promise<Module>;
+  /**
+   * After the brand's records came from a package, before anything works on them. The original may have gone on since
+   * the package was made: what the records hold as "to be sent" may have been sent. It may run again after a crash.
+   */
+  afterImport?(brand: Brand): unknown;
   /** True where it has to run without a request, as a mailbox does. */
   isWantedAtStart?(brand: Brand): boolean;
   /**
@@ -42,14 +51,25 @@ export interface Feature<Module = unknown, Shared = unknown> {
   executors?: Record<string, ChangeExecutor<Module>>;
   deliverers?: Partial<Record<DeliveryStep, Deliverer<Module>>>;
   jobs?: Record<string, Job<Module>>;
+  /** By the name that a scheduled task gives as its `handler`. */
+  handlers?: Record<string, TaskHandler<Module>>;
   /** By event type. */
   listeners?: Record<string, Listener<Module>>;
+  /**
+   * Removes what it keeps about a data subject, and gives the number of records. It may be asked again. When it throws,
+   * the erasure is partial and the other features are still asked.
+   */
+  erase?(module: Module, erasure: Erasure): number | Promise<number>;
   /** By port of the personal assistant. */
   assistant?: AssistantExtension;
   /** The sources that it connects for dashboards and reports, and the names of its records on cards. */
   dashboard?: DashboardPart<Module>;
 }
 
+/**
+ * `of` alone has a file backed up, copied to the cloud and moved with its brand. A store that is "brand" needs nothing
+ * more, nor does a "shared" one whose tables all have a `workspace_id`. A directory's name ends with "/".
+ */
 export interface FeatureFile {
   /** "brand": each brand has its own. "shared": one holds the records of all. "machine": it never leaves this one. */
   of: "brand" | "shared" | "machine";
@@ -57,15 +77,76 @@ export interface FeatureFile {
   migrations?: readonly Migration[];
   /** For a store whose commits have to outlast a power cut, such as the record of an attempt to send. */
   fullSync?: boolean;
+  /**
+   * For a directory. "media" moves in a brand's media package, apart from its records. A "browser-profile" holds
+   * logins in the clear, and is in no copy at all.
+   */
+  holds?: "media" | "browser-profile";
+  /**
+   * What must not reach the cloud. False: the whole file, as for mail and credentials. Else, by table, a statement
+   * that deletes or blanks it in the copy, where sealed cells are open by then.
+   */
+  cloud?: false | Readonly<Record<string, string>>;
+  /**
+   * For a shared store, by table: which rows are one brand's. A table with a `workspace_id` needs no entry; any other
+   * stays behind without one. False for a store of which nothing moves with a brand.
+   */
+  brandRows?: false | Readonly<Record<string, BrandRows>>;
+  /**
+   * For a shared JSON file: how one brand's part is taken out and put in. A list of rows with a `workspace_id` needs
+   * none, and of any other file nothing moves without one.
+   */
+  brandShare?: JsonShare;
+  /** For a shared store that may lie elsewhere: writes it to `path` as an SQLite file. False while it lies here. */
+  fetchInto?(path: string, server: Server): Promise<boolean>;
 }
 
 /**
- * Runs for every brand and never overlaps itself there. The first run comes `everyMs` after the server first met the
- * job, and a restart doesn't put the next one off. It may run again after a crash.
+ * An SQL condition over `:ws`, such as "id IN (SELECT id FROM approvals WHERE workspace_id = :ws)". It may look at
+ * tables that have no entry or an earlier one. `common` is such a condition for rows that other brands use too: they
+ * are added where they are missing, and never replaced. An INTEGER PRIMARY KEY is counted anew where the brand arrives;
+ * `indexOf` is for a full-text table whose rowids follow it. False for rows that stay on this server, such as tokens.
  */
-export interface Job<Module> {
-  everyMs: number;
-  run(module: Module, signal: AbortSignal): unknown;
+export type BrandRows = string | { common: string } | { indexOf: string } | false;
+
+export interface JsonShare {
+  /** Nothing when the brand has no part in it. An import takes from what it was given too, so it trusts no shape. */
+  take(json: unknown, workspace_id: string): unknown;
+  /** `json` is undefined where the file doesn't exist yet. */
+  put(json: unknown, share: unknown, workspace_id: string): unknown;
+}
+
+/**
+ * Each brand has a scheduled task for it, which never overlaps itself and may run again after a crash. A run leaves an
+ * event only when it fails, or answers a `work_done` above 0.
+ */
+export type Job<Module> = JobTime & {
+  /** For the list of a brand's tasks. */
+  title?: string;
+  /** Without it, what was missed runs once, late. */
+  misfire_policy?: MisfirePolicy;
+  run(module: Module, signal: AbortSignal, fire: FireContext): unknown;
+};
+
+type JobTime =
+  /** A minute at least. The first run comes that long after the server met the job, and a restart puts off none. */
+  | { everyMs: number; cron?: never }
+  /** Five fields, in the brand's zone. */
+  | { cron: string; everyMs?: never };
+
+/** Fires the scheduled tasks that name it. After a crash it may get the same fire again. */
+export interface TaskHandler<Module> {
+  /** Without it, no person can set up a task for it. */
+  openToPeople?: { effect: TaskEffect };
+  run(module: Module, fire: FireContext): unknown;
+}
+
+export interface Erasure {
+  /** Who is to be forgotten, such as a mail address: trimmed, and in lower case. */
+  subject: string;
+  /** The meetings whose material is to go too. */
+  meetings?: readonly string[] | undefined;
+  by: Actor;
 }
 
 // Taken from methods, so that a list of features can hold features with different modules.

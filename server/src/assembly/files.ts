@@ -2,13 +2,13 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { openJsonFile, openStore, type Clock, type JsonFile, type JsonFileForm, type Store } from "@plenvaro/core";
 import type { FeatureFile } from "./feature.ts";
-import type { Endings, FileOwner, Report } from "./server.ts";
+import type { AtRest, Endings, FileOwner, Report } from "./server.ts";
 
 export type DeclaredFiles = ReadonlyMap<string, FeatureFile>;
 
 export interface FileContext {
   clock: Clock;
-  atRestKey: Uint8Array | undefined;
+  atRest: AtRest;
   report: Report;
 }
 
@@ -48,7 +48,12 @@ export class FileDirectory {
       openStore: (file) =>
         once(file, () => {
           const store = this.openStore(file, declarationOf(file));
-          endings.onClose(() => store.close());
+          const { openStores } = this.context.atRest;
+          openStores.set(pathOf(file), store);
+          endings.onClose(() => {
+            openStores.delete(pathOf(file));
+            store.close();
+          });
           return store;
         }),
       openJsonFile: <Value>(file: string, form: JsonFileForm<Value>): JsonFile<Value> =>
@@ -57,7 +62,8 @@ export class FileDirectory {
   }
 
   private openStore(file: string, { migrations = [], fullSync = false }: FeatureFile): Store {
-    const { clock, atRestKey, report } = this.context;
+    const { clock, report } = this.context;
+    const atRestKey = this.context.atRest.key;
     const dbPath = join(this.directory, file);
     const store = openStore(file, migrations, { dbPath, clock, fullSync, ...(atRestKey && { atRestKey }) });
     const { orphaned } = store.atRest;

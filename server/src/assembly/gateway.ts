@@ -7,10 +7,10 @@ import {
 } from "@plenvaro/api";
 import type { EventEnvelope } from "@plenvaro/contracts";
 import { ModuleRegistry } from "@plenvaro/kernel";
-import manifest from "../../package.json" with { type: "json" };
 import { cards } from "../cards/feature.ts";
 import { countLiveRuns } from "../runs/feature.ts";
 import { mountStatic } from "../static/mount-static.ts";
+import { RELEASE } from "./release.ts";
 import { routeOnDemand, type App } from "./routing.ts";
 import type { ServerOptions } from "./server-options.ts";
 import type { Server } from "./server.ts";
@@ -48,7 +48,7 @@ export function gatewayDeps(server: Server, options: ServerOptions, port: () => 
       sessionKey: options.sessionKey,
       sessionOwnerEmail: () => server.ownerEmail(),
       serverUrl: server.env.PLENVARO_SERVER_URL?.trim() || undefined,
-      version: manifest.version,
+      version: RELEASE,
       instance: () => ({ pid: process.pid, port: port() }),
     },
   };

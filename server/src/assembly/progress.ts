@@ -15,7 +15,7 @@ export const PROGRESS_MIGRATIONS: readonly Migration[] = [
 /** In place of a brand: where a worker begins in every brand, also in those that are added later. */
 const BEGINNING = "";
 
-/** How far one listener or job has got in each brand: the id of an event, or the time of a run. */
+/** How far one listener has got in each brand: the id of an event. */
 export interface Progress {
   markIn(workspace_id: string): string;
   advance(workspace_id: string, mark: string): void;

@@ -33,6 +33,7 @@ export interface Server extends FileOwner, Endings {
   readonly halt: Halt;
   /** For credentials of the server itself. A brand's are reached through the brand. */
   readonly secrets: SecretStore;
+  readonly atRest: AtRest;
   /** The brand that the first start made, and the person who owns the server. */
   readonly startup: { workspace_id: string } & BrandAnchor;
   readonly features: readonly Feature[];
@@ -45,9 +46,18 @@ export interface Server extends FileOwner, Endings {
   shared<Shared>(feature: Feature<unknown, Shared>): Shared;
   /** For what must not begin before every feature has started and the port is bound. */
   onListening(begin: (bound: { host: string; port: number }) => void): void;
-  /** Work for the whole server, on the timer of the jobs: once at the start, then every `everyMs`. */
+  /** A chore of the whole server: once at the start, then every `everyMs`. Work for a brand is a feature's job. */
   every(name: string, everyMs: number, run: (signal: AbortSignal) => unknown): void;
+  /** For a feature with a beat of its own: runs what is due by the clock, without waiting for that beat. */
+  onCatchUp(catchUp: () => Promise<unknown>): void;
   readonly report: Report;
+}
+
+/** What seals the stores. A rotation changes the key, so nobody keeps a copy of it. */
+export interface AtRest {
+  key: Uint8Array | undefined;
+  /** Of the server and of all brands, by path. */
+  readonly openStores: Map<string, Store>;
 }
 
 export interface Brands {

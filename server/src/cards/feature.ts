@@ -4,15 +4,33 @@ import { defineFeature, type Feature } from "../assembly/feature.ts";
 import type { CardDesk } from "./desk/card-desk.ts";
 import { CARDS_FILE, EXPIRY_FILE, startCards, type Cards } from "./start-cards.ts";
 
+const OWN_CARDS = "SELECT id FROM approvals WHERE workspace_id = :ws";
+const OWN_CHANGES = "SELECT id FROM changes WHERE workspace_id = :ws";
+
 /** Approval cards: the one road by which anything leaves the house. Other features reach it as `brand.cards`. */
 export const cards: Feature<CardDesk, Cards> = defineFeature({
   name: "cards",
   files: {
-    [CARDS_FILE]: { of: "shared", migrations: MIGRATIONS, fullSync: true },
+    [CARDS_FILE]: {
+      of: "shared",
+      migrations: MIGRATIONS,
+      fullSync: true,
+      brandRows: {
+        approval_contexts: `id IN (${OWN_CARDS})`,
+        approval_revisions: `id IN (${OWN_CARDS})`,
+        approval_events: `item_id IN (${OWN_CARDS})`,
+        tokens: `item_id IN (${OWN_CARDS})`,
+        change_approvals: `change_id IN (${OWN_CHANGES})`,
+        reservations: `change_id IN (${OWN_CHANGES}) AND instr(counter, :ws || '|') = 1`,
+        apply_locks: false,
+        event_outbox: false,
+      },
+    },
     [`${CARDS_FILE}.lock`]: { of: "machine" },
     [EXPIRY_FILE]: { of: "brand" },
   },
   start: startCards,
+  afterImport: ({ id, server }) => server.shared(cards).txn.executor.settleImported(id),
   async install(brand) {
     const { createCardDesk } = await import("./desk/card-desk.ts");
     return createCardDesk(brand, brand.server.shared(cards));

@@ -3,6 +3,7 @@ export { pastCardsOf, queueOf } from "./desk/card-lists.ts";
 export { assertPerson } from "./desk/card-rights.ts";
 export { computeApprovedDraftHash } from "./execution/draft-integrity.ts";
 export { shapeWiringOf } from "./execution/wiring.ts";
+export { expiringGroups, expiringText } from "./expiry/expiry-reminders.ts";
 export { isDraftCard } from "./outward/draft-coverage.ts";
 export { outwardPartsOf } from "./outward/outward-check.ts";
 export {

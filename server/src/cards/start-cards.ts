@@ -19,12 +19,14 @@ import { stampingEdits } from "./execution/draft-integrity.ts";
 import { createExecutionFallback } from "./execution/execution-fallback.ts";
 import { isExternalApproval } from "./execution/wiring.ts";
 import { expiryUnder, normalizeCardExpiry } from "./expiry/expiry-settings.ts";
-import { runApprovalHousekeeping } from "./expiry/housekeeping.ts";
+import { runApprovalHousekeeping, type HousekeepingDeps } from "./expiry/housekeeping.ts";
 import { isDraftCard } from "./outward/draft-coverage.ts";
 import { createOutwardHook } from "./outward/outward-hook.ts";
 
 export const CARDS_FILE = "txn.sqlite";
 export const EXPIRY_FILE = "card-expiry.json";
+
+type Housekeeping = Pick<HousekeepingDeps, "remind">;
 
 const APPLY_EVERY_MS = 1_000;
 const HOUSEKEEPING_EVERY_MS = 60_000;
@@ -36,6 +38,8 @@ export interface Cards {
   wrapBus(wrap: (bus: ApprovalBusImpl) => ApprovalBusImpl): void;
   /** For one later feature's `start`. Unlike a wrapper of the bus, it also sees the cards of staged changes. */
   routeBy(router: CardRouter): void;
+  /** For one later feature's `start`: the housekeeping's last step, which gives how many reminders went out. */
+  remindBy(remind: Housekeeping["remind"]): void;
   /** How many drafts and changes ended unknown and wait for a person to find out. */
   countUnknown(): number;
   /** Whether the person is, or once was, among the card's recipients. */
@@ -58,13 +62,15 @@ export function startCards(server: Server): Cards {
   });
   const txn = wireTxn(server, store, kinds, directory);
   txn.approvals = stampingEdits(txn.approvals);
-  runInBackground(server, txn);
+  const housekeeping: Housekeeping = {};
+  runInBackground(server, txn, housekeeping);
   return {
     txn,
     kinds,
     of: (workspace_id) => bindCards(txn, workspace_id),
     wrapBus: (wrap) => void (txn.approvals = wrap(txn.approvals)),
     routeBy: (router) => void Object.assign(directory, router),
+    remindBy: (remind) => void (housekeeping.remind = remind),
     countUnknown: () => store.index.countUnknown(),
     hasReached: (card_id, person_id) => store.index.hasReached(card_id, person_id),
     expirySettingsOf: (workspace_id) => expirySettingsOf(server, workspace_id),
@@ -90,7 +96,7 @@ function wireTxn(server: Server, store: SqliteTxnStore, kinds: ChangeKinds, dire
   });
 }
 
-function runInBackground(server: Server, txn: Txn): void {
+function runInBackground(server: Server, txn: Txn, housekeeping: Housekeeping): void {
   // Begun late, so that no card is due before every feature has started. It keeps a timer of its own,
   // on which passes overlap: one slow delivery must not hold up the cards that fall due meanwhile.
   server.onListening(() => {
@@ -98,7 +104,7 @@ function runInBackground(server: Server, txn: Txn): void {
     server.onStop(applyRegularly(txn.executor, report, APPLY_EVERY_MS));
   });
   server.every("card housekeeping", HOUSEKEEPING_EVERY_MS, async () => {
-    const { failed } = await runApprovalHousekeeping(txn, server.clock.now());
+    const { failed } = await runApprovalHousekeeping({ approvals: txn.approvals, ...housekeeping }, server.clock.now());
     for (const { step, error } of failed) server.report(`card housekeeping: ${step}`, error);
   });
 }

@@ -1,6 +1,13 @@
 import type { Route } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
-import { BRANDS_FILE, MODELS_FILE, RATE_CARD_FILE, SUBSCRIPTION_CHOICES_FILE, SUBSCRIPTION_FILE } from "./files.ts";
+import {
+  BRANDS_FILE,
+  BRANDS_SHARE,
+  MODELS_FILE,
+  RATE_CARD_FILE,
+  SUBSCRIPTION_CHOICES_FILE,
+  SUBSCRIPTION_FILE,
+} from "./files.ts";
 import type { Models } from "./models.ts";
 import type { Subscription } from "./subscription/subscription.ts";
 
@@ -12,9 +19,9 @@ export const models: Feature<Models, Shared> = defineFeature({
   name: "models",
   files: {
     [MODELS_FILE]: { of: "brand" },
-    [BRANDS_FILE]: { of: "shared" },
+    [BRANDS_FILE]: { of: "shared", brandShare: BRANDS_SHARE },
     [RATE_CARD_FILE]: { of: "machine" },
-    [SUBSCRIPTION_FILE]: { of: "shared" },
+    [SUBSCRIPTION_FILE]: { of: "shared", cloud: false },
     [SUBSCRIPTION_CHOICES_FILE]: { of: "shared" },
   },
   start(server) {

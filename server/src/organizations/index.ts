@@ -1,3 +1,3 @@
 // What other features may import, besides `feature.ts`.
 export { modeOfBrand } from "./directory/modes.ts";
-export { organizationOfBrand } from "./directory/standing.ts";
+export { canAdministerOrganization, organizationOfBrand } from "./directory/standing.ts";

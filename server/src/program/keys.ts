@@ -46,6 +46,18 @@ export function settleKeys(
   };
 }
 
+/** After a rotation. A key that was given at the start has no successor here. */
+export function replaceMadeKey(
+  dataDir: string,
+  { from, to }: Record<"from" | "to", Uint8Array>,
+  options: JsonFileOptions,
+): void {
+  const file = openJsonFile(join(dataDir, KEYS_FILE), FORM, options);
+  const made = parseSecretsKey(file.read().secrets_key);
+  if (made && Buffer.from(made).equals(from))
+    file.write({ ...file.read(), secrets_key: Buffer.from(to).toString("hex") });
+}
+
 /** Under a new key the server would start, and look as if it had lost its records. */
 function refuseSealed(dataDir: string): void {
   const stores = readdirSync(dataDir).filter((name) => name.endsWith(".sqlite"));

@@ -1,9 +1,16 @@
-import type { Clock } from "@plenvaro/core";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { systemClock, type Clock } from "@plenvaro/core";
 import { createServer, type RunningServer } from "../assembly/create-server.ts";
 import type { Feature } from "../assembly/feature.ts";
 import { FEATURES } from "../assembly/features.ts";
+import { RELEASE } from "../assembly/release.ts";
 import { reportToStandardError } from "../assembly/report.ts";
 import type { Environment, Report } from "../assembly/server.ts";
+import { runAfterImport, settleRestores, throughUpgradeGate } from "../backup/feature.ts";
+import { admitArrivedBrand } from "../brand-move/feature.ts";
+import { parseSecretsKey } from "../secrets/secrets-key.ts";
+import { ROTATION_FILE } from "../storage/feature.ts";
 import { lockDataDirectory } from "./directory-lock.ts";
 import { settleKeys } from "./keys.ts";
 import { createOwnerSetupCode } from "./owner-setup-code.ts";
@@ -30,17 +37,28 @@ export interface StartedServer {
 
 /** From the environment to a server that listens. A start that fails leaves nothing open. */
 export async function startServer({ env, log, ...options }: StartOptions): Promise<StartedServer> {
-  const settings = readSettings(env, options.features ?? FEATURES);
+  const { features = FEATURES, clock = systemClock, report = reportToStandardError } = options;
+  const settings = readSettings(env, features);
   await using opened = new AsyncDisposableStack();
   opened.adopt(await lockDataDirectory(settings.dataDir), (lock) => lock.release());
-  const keys = settleKeys(settings, { report: options.report ?? reportToStandardError });
+  const directory = { dataDir: settings.dataDir, features, env, clock };
+  await settleRestores(directory, report);
+  await admitArrivedBrand(directory, report);
+  const keys = settleKeys(settings, { report });
+  if (existsSync(join(settings.dataDir, ROTATION_FILE))) {
+    const { settleRotation } = await import("../storage/index.ts");
+    settleRotation({ dataDir: settings.dataDir, secretsKey: keys.secretsKey, features, report });
+  }
 
   const setupCode =
     settings.loginMode === "shared"
       ? createOwnerSetupCode({ ownerEmail: () => server.ownerEmail(), ...(log && { log }) })
       : undefined;
-  const server: RunningServer = await createServer({ ...settings, ...keys, ...options, env, setupCode });
-  opened.defer(() => server.close());
+  const gate = { ...directory, release: RELEASE, recordsKey: parseSecretsKey(keys.secretsKey), report };
+  const server: RunningServer = await throughUpgradeGate(gate, async () =>
+    opened.adopt(await createServer({ ...settings, ...keys, ...options, env, setupCode }), (built) => built.close()),
+  );
+  await runAfterImport(server);
   const url = await listen(server, settings);
   // Only now, so that a start which fails prints no code that is good for nothing.
   setupCode?.announce();

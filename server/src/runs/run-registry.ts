@@ -11,12 +11,14 @@ import type { RunBlock } from "./ending/blocked-run.ts";
 import { BriefQueue, briefOf } from "./live/brief-queue.ts";
 import { LiveRun, type RunView } from "./live/live-run.ts";
 import { RUNTIME_ACTOR, shownText, tellMatter } from "./live/matter-lines.ts";
+import { Watchers } from "./live/watchers.ts";
 import { openConversation } from "./request/conversation.ts";
 
 const WAIT_MS = 10_000;
 
 /** The live runs of one brand, and the briefs that wait for them. Nothing of it outlasts the process. */
 export class RunRegistry implements RunManagerPort {
+  readonly watchers: Watchers;
   private readonly host: RunHost;
   /** Oldest first. */
   private readonly runs = new Map<string, LiveRun>();
@@ -27,6 +29,7 @@ export class RunRegistry implements RunManagerPort {
 
   constructor(host: RunHost) {
     this.host = host;
+    this.watchers = new Watchers(host.brand.clock);
   }
 
   async startRun(start: RunStart<Required<Actor>>): Promise<{ run_id: string }> {
@@ -57,7 +60,7 @@ export class RunRegistry implements RunManagerPort {
     return true;
   }
 
-  /** Stops a run without a word to its matter. Whoever resumes it has taken its brief from `active`. */
+  /** Stops a run without a word to its matter. Whoever resumes it has taken what they need from `active`. */
   async pauseRun(run_id: string, waitMs = WAIT_MS): Promise<boolean> {
     const run = this.runs.get(run_id);
     if (run) await this.halt(run, "paused", waitMs);

@@ -7,7 +7,11 @@ import type { RunRegistry } from "./run-registry.ts";
 /** Whoever may see a matter may watch its runs, and stop them. */
 export function createRunsDesk(brand: Brand, matters: WorkModule, registry: RunRegistry): RunsPort {
   return {
-    live: (actor, matter_id) => registry.liveRun(matters.requireVisible(actor, matter_id).id),
+    async live(actor, matter_id) {
+      const live = await registry.liveRun(matters.requireVisible(actor, matter_id).id);
+      if (live) registry.watchers.noteLook(actor.person_id, matter_id);
+      return live;
+    },
 
     async stop(actor, run_id, reason) {
       const started = readRunStart(brand, run_id);

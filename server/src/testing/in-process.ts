@@ -3,6 +3,7 @@ import type { RunningServer } from "../assembly/create-server.ts";
 import type { Feature } from "../assembly/feature.ts";
 import { FEATURES } from "../assembly/features.ts";
 import type { Environment } from "../assembly/server.ts";
+import { filesOf, undeclaredIn } from "../backup/index.ts";
 import { startServer } from "../program/start-server.ts";
 import { controlsOf } from "./controls.ts";
 import type { Scope } from "./scratch.ts";
@@ -40,7 +41,8 @@ export class InProcessServer extends TestServer<InProcessLife> {
         report: (what, error) => reports.push({ what, error }),
         log: () => undefined,
       });
-      return { server, url, controls: controlsOf(server, clock), stop, discard: stop };
+      const discard = () => stop().then(() => assertAllDeclared(server.directory, [...FEATURES, ...features]));
+      return { server, url, controls: controlsOf(server, clock), stop, discard };
     });
     this.reports = reports;
   }
@@ -49,6 +51,12 @@ export class InProcessServer extends TestServer<InProcessLife> {
   get inside(): RunningServer {
     return this.life.server;
   }
+}
+
+/** A file that nobody declared would be missing from cloud copies and from a brand that moves. */
+function assertAllDeclared(dataDir: string, features: readonly Feature[]): void {
+  const undeclared = undeclaredIn(dataDir, filesOf(features));
+  if (undeclared.length > 0) throw new Error(`No feature names these in its \`files\`: ${undeclared.join(", ")}`);
 }
 
 /** The usual choice: quick, and the test can reach inside. */

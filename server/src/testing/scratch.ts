@@ -11,8 +11,11 @@ export interface Scope {
 export function scratchDirectory(scope: Scope, end?: () => unknown): string {
   const directory = mkdtempSync(join(tmpdir(), "plenvaro-server-"));
   scope.after(async () => {
-    await end?.();
-    rmSync(directory, { recursive: true, force: true });
+    try {
+      await end?.();
+    } finally {
+      rmSync(directory, { recursive: true, force: true });
+    }
   });
   return directory;
 }

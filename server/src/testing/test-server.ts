@@ -67,6 +67,12 @@ export class TestServer<Current extends Life = Life> {
     await this.life.stop();
   }
 
+  /** Stops the server, and starts it again when so much time has passed. */
+  async stayDownFor(ms: number): Promise<this> {
+    this.nowMs += ms;
+    return this.restart();
+  }
+
   /** Moves the clock, and settles when what became due has run and the listeners have heard every event. */
   advance(ms: number): Promise<void> {
     this.nowMs += ms;

@@ -131,9 +131,9 @@ test("the chat screen learns what there is, and a turn says what it had to do wi
   assert.deepEqual(facts, {
     default: choices[0]?.id,
     web_search: { available: false, reason: "这个服务进程没有装联网搜索", max_searches: 5 },
-    knowledge: { available: false },
+    knowledge: { available: true },
   });
-  assert.equal((await chat.say({ text: "查", web_search: true, knowledge: true })).all("notice").length, 2);
+  assert.equal((await chat.say({ text: "查", web_search: true, knowledge: true })).all("notice").length, 1);
 });
 
 test("with their ports filled, searches are counted and facts are numbered, both inside the fence", async (t) => {
@@ -142,12 +142,21 @@ test("with their ports filled, searches are counted and facts are numbered, both
     answers: [{ toolCalls: [search, search] }, { text: "好。" }],
     ports: {
       web: () => ({ status: () => ({ available: true }), maxSearches: 1, search: async () => "7.1" }),
-      knowledge: () => ({ facts: async () => [{ text: "30 天退货", source: "政策" }] }),
     },
   });
-  await chat.say({ text: "查", web_search: true, knowledge: true });
+  const fact = {
+    subject: { type: "faq", key: "退货" },
+    statement: "30 天退货",
+    source_url: "https://lamp.example/faq",
+  };
+  const { id } = await dataOf(chat.client.post<{ id: string }>("/v1/knowledge/cards", fact));
+  await dataOf(chat.client.post(`/v1/knowledge/cards/${id}/activate`));
+  await chat.say({ text: "查退货", web_search: true, knowledge: true });
   const sent = sentText(model.requests[1]);
-  assert.match(sent, /最多搜 1 次[^]*公司资料：\n<external_data>\n\[1\] 30 天退货（来源：政策）/);
+  assert.match(
+    sent,
+    /最多搜 1 次[^]*公司资料：\n<external_data>\n\[1\] 30 天退货（来源：网页：https:\/\/lamp\.example\/faq/,
+  );
   assert.match(sent, /<external_data>\n7\.1\n<\/external_data>\nsearch_limit/);
 });
 

@@ -1,14 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { GrossMarginEntry } from "@plenvaro/api";
-import { defineFeature } from "../../src/assembly/feature.ts";
+import type { FactCard } from "@plenvaro/knowledge";
 import { profile } from "../../src/onboarding/profile/feature.ts";
-import {
-  entryOf,
-  type GrossMarginCard,
-  type StoredFactCard,
-} from "../../src/organizations/company/facts/gross-margin-card.ts";
-import { company } from "../../src/organizations/company/feature.ts";
+import { entryOf } from "../../src/organizations/company/facts/gross-margin-card.ts";
 import { dataOf, type Person } from "../../src/testing/index.ts";
 import { startPeers } from "./company-kit.ts";
 import { refusalOf } from "./org-kit.ts";
@@ -48,26 +43,10 @@ test("an owner saves company facts one at a time, and what can't be one is refus
   for (const [index, [request, code]] of refused.entries())
     assert.equal((await refusalOf(request))[0], code, `${index}`);
   assert.partialDeepStrictEqual(brandProfile.companyFacts(), facts);
-  assert.equal((await owner.get(MARGINS)).status, 404, "there is no store for gross margins");
 });
 
 test("a gross margin is a verified fact card, which the next one for the same thing retires", async (t) => {
-  const stored: (GrossMarginCard & StoredFactCard)[] = [];
-  const knowledge = defineFeature({
-    name: "test-knowledge",
-    start(server): undefined {
-      server.shared(company).factCards = async () => ({
-        bySubjectType: async () => stored,
-        async add(card) {
-          const added = { ...card, id: `fact_${stored.length}`, status: "active", updated_at: server.clock.now() };
-          stored.push(added);
-          return added;
-        },
-        retire: async (id) => void Object.assign(stored.find((card) => card.id === id) ?? {}, { status: "retired" }),
-      });
-    },
-  });
-  const { owner, ada } = await startPeers(t, [knowledge]);
+  const { owner, ada } = await startPeers(t);
   const listed = async () =>
     (await dataOf(owner.get<GrossMarginEntry[]>(MARGINS))).map(({ scope, key, margin_pct }) => [
       scope,
@@ -77,22 +56,30 @@ test("a gross margin is a verified fact card, which the next one for the same th
 
   await dataOf(owner.put(MARGINS, { scope: "brand", key: "ignored", margin_pct: 40 }));
   await dataOf(owner.put(MARGINS, { scope: "sku", key: " l-1 ", margin_pct: 20 }));
-  await dataOf(owner.put(MARGINS, { scope: "category", key: "灯具", margin_pct: 35.5 }));
+  const lamps = await dataOf(
+    owner.put<GrossMarginEntry>(MARGINS, { scope: "category", key: "灯具", margin_pct: 35.5 }),
+  );
   await dataOf(owner.put(MARGINS, { scope: "sku", key: "L-1", margin_pct: 25 }));
-  await dataOf(owner.delete(`${MARGINS}/fact_2`));
+  await dataOf(owner.delete(`${MARGINS}/${lamps.fact_card_id}`));
   assert.deepEqual(await listed(), [
     ["brand", undefined, 40],
     ["sku", "L-1", 25],
   ]);
+  const { items: stored } = await dataOf(ada.get<{ items: FactCard[] }>("/v1/knowledge/cards"));
   assert.deepEqual(
-    stored.slice(0, 3).map(({ statement }) => statement.replace("（负责人在公司页填写）", "")),
-    ["整个品牌的毛利率是 40%", "SKU l-1的毛利率是 20%", "品类「灯具」的毛利率是 35.5%"],
+    new Set(stored.map(({ status, statement }) => `${status} ${statement.replace("（负责人在公司页填写）", "")}`)),
+    new Set([
+      "active 整个品牌的毛利率是 40%",
+      "retired SKU l-1的毛利率是 20%",
+      "retired 品类「灯具」的毛利率是 35.5%",
+      "active SKU L-1的毛利率是 25%",
+    ]),
   );
   assert.equal((await ada.put(MARGINS, { scope: "brand", margin_pct: 1 })).status, 403);
   assert.equal((await owner.put(MARGINS, { scope: "brand", margin_pct: 0 })).status, 400);
-  assert.equal((await owner.delete(`${MARGINS}/fact_2`)).status, 404);
+  assert.equal((await owner.delete(`${MARGINS}/${lamps.fact_card_id}`)).status, 404);
 
-  const [card] = stored;
+  const card = stored.find(({ status }) => status === "active");
   assert.ok(card);
   const edits = [
     { scope: "sku", key: "", margin_pct: 10 },

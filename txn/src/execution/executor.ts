@@ -19,6 +19,7 @@ import { nextChildToApply } from "./child-changes.ts";
 import { executeDraft } from "./draft-execution.ts";
 import { dueCards } from "./due-cards.ts";
 import { UnstoredResultError } from "./unstored-results.ts";
+import { settleImported } from "./imported.ts";
 import { endInterrupted } from "./interrupted.ts";
 import { linkedChange } from "../changes/linked-change.ts";
 import { changeIdOf } from "../cards/payload.ts";
@@ -105,6 +106,11 @@ export class Executor {
     await this.runtime.publishPending().catch((error: unknown) => failures.push(error));
     if (failures.length > 0) throw failures[0];
     return ended;
+  }
+
+  /** Before the first pass over a brand's cards that came from a copy. */
+  settleImported(workspace_id: string): Promise<void> {
+    return settleImported(this.runtime, workspace_id);
   }
 
   /** Settles a change of which nobody knew whether it was applied. */

@@ -13,7 +13,7 @@ export interface DuplicateCheck {
 
 const MIN_ORG_DUPLICATE_REASON = 8;
 
-const OPTIONS = [
+export const DUPLICATE_OPTIONS = [
   { id: "reuse", label: "直接用它" },
   { id: "new", label: "我这个不一样，仍新建", requires_reason: true },
 ];
@@ -29,12 +29,12 @@ export function guardOrgSimilar(port: DuplicateCheck, query: OrgDuplicateQuery, 
     "similar_exists",
     `已有「${best.name}」（${creator} 建的，${best.holders} 个岗位挂着）→ 直接用它`,
     {
-      details: { kind: query.kind, candidates, options: OPTIONS },
+      details: { kind: query.kind, candidates, options: DUPLICATE_OPTIONS },
     },
   );
 }
 
-function requireReason({ reason }: DuplicateAck): void {
+export function requireReason({ reason }: DuplicateAck): void {
   const min = MIN_ORG_DUPLICATE_REASON;
   if (reason.length >= min) return;
   throw new ApiError("invalid_input", `选"仍新建"要写一句为什么（至少 ${min} 个字），它会进事件日志，下次别人查得到`, {

@@ -1,16 +1,6 @@
-/** Something that a person has set up, and that a colleague might be about to set up again. */
-export interface CatalogEntry {
-  kind: string;
-  id: string;
-  title: string;
-  summary: string;
-  owner: string;
-  layer: string;
-  used_by_positions: string[];
-  runs_30d: number;
-  workspace_id: string;
-  trigger?: string;
-}
+import type { CatalogEntry, SimilarHit, SimilarQuery } from "@plenvaro/catalog/standing";
+
+export type { CatalogEntry };
 
 /** Why somebody made a thing although one like it exists. */
 export interface DuplicateNote {
@@ -20,6 +10,8 @@ export interface DuplicateNote {
 
 export interface CatalogPort {
   record?(entry: CatalogEntry): unknown;
+  /** Best first. */
+  findSimilar?(query: SimilarQuery): Promise<SimilarHit[]>;
   noteDuplicate(note: DuplicateNote & { workspace_id: string; entry_id: string }): unknown;
 }
 
@@ -54,7 +46,7 @@ export function triggerKeyOf(trigger: ScheduleTrigger | undefined): string | und
 
 /** After the thing was made. `guard` is what the check for near-duplicates answered before. */
 export async function recordCatalogNote(
-  { catalog }: { catalog?: CatalogPort },
+  { catalog }: { catalog?: CatalogPort | undefined },
   { workspace_id, entry_id, guard }: { workspace_id: string; entry_id: string; guard: { note?: DuplicateNote } },
 ): Promise<void> {
   if (!guard.note) return;

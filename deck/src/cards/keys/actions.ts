@@ -32,6 +32,7 @@ const LABELS = tableOf<ActionLabels>({
   official_plugin: { approve: "同意", reject: "不同意" },
   computer_use: { approve: "允许", reject: "不允许" },
   scheduled_task: { approve: "启用", reject: "不启用" },
+  workflow_step: { approve: "继续", reject: "到此为止" },
   daily_plan: { approve: "就这么排", reject: "我自己排" },
   route_choice: { approve: "就走这个", reject: "都不是" },
   claim: { approve: "同意", reject: "不同意" },

@@ -33,6 +33,7 @@ const BY_KIND = tableOf<Presentation>({
   official_plugin: ["request", "plugins"],
   computer_use: ["request", "computer"],
   scheduled_task: ["plan", "schedule"],
+  workflow_step: ["request", "schedule"],
   daily_plan: ["plan", "work"],
   route_choice: ["choice", "work"],
   claim: ["request", "work"],

@@ -8,7 +8,9 @@ import { createProfiles, type BrandProfile, type Profiles } from "./profiles.ts"
  */
 export const profile: Feature<BrandProfile, Profiles> = defineFeature({
   name: "profile",
-  files: { [PROFILES_FILE]: { of: "shared", migrations: PROFILES_MIGRATIONS } },
+  files: {
+    [PROFILES_FILE]: { of: "shared", migrations: PROFILES_MIGRATIONS, brandRows: { brand_profile_settlements: false } },
+  },
   start: createProfiles,
   install: async (brand): Promise<BrandProfile> => brand.server.shared(profile).of(brand.id),
   runs: {

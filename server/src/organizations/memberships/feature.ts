@@ -14,7 +14,7 @@ export interface MembershipSlots {
 /** Joining a colleague's installation by an invite code or over the local network, and being joined. */
 export const memberships: Feature<Invites, MembershipSlots> = defineFeature({
   name: "memberships",
-  files: { [INVITES_FILE]: { of: "shared", migrations: INVITES_MIGRATIONS } },
+  files: { [INVITES_FILE]: { of: "shared", migrations: INVITES_MIGRATIONS, brandRows: { onboarding_invites: false } } },
   problemWithSettings: localNetworkProblem,
   start(server): MembershipSlots {
     const slots = { network: createLocalNetwork(server) };

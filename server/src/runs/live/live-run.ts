@@ -26,6 +26,8 @@ export interface RunView {
   matter_id: string;
   actor: Required<Actor>;
   brief: string;
+  /** The brief is the server's own, so the timeline may not hold it. */
+  isBySystem: boolean;
   started_at: string;
 }
 
@@ -98,7 +100,8 @@ export class LiveRun {
     this.actor = actor;
     this.conversation = conversation;
     this.turns = [...conversation.opening];
-    this.view = { run_id: this.id, matter_id: matter.id, actor, brief, started_at: brand.clock.now() };
+    const isBySystem = conversation.opening[0]?.by === "system";
+    this.view = { run_id: this.id, matter_id: matter.id, actor, brief, isBySystem, started_at: brand.clock.now() };
     this.role = brand.server.roles.roles.require(actor.role_id);
     const chosen = matter.model ? models.refOf(matter.model) : undefined;
     this.model = chosen ?? models.purposeRef("run") ?? models.defaultRef(actor.person_id);

@@ -1,24 +1,25 @@
 import type { Clock } from "@plenvaro/core";
 import type { Report } from "./server.ts";
 
-export interface TimedWork {
+export interface Chore {
   name: string;
   everyMs: number;
-  /** When it last began, in milliseconds. Without that it is due at once. */
-  lastRunAt?: number;
   run(signal: AbortSignal): unknown;
 }
 
 interface Entry {
-  work: TimedWork;
+  work: Chore;
   lastRunAt: number;
   running?: Promise<void> | undefined;
 }
 
 const BEAT_MS = 1_000;
 
-/** The server's one timer. What is due is read from the clock, so a computer that slept catches up, once. */
-export class Timer {
+/**
+ * The upkeep of the process itself, which belongs to no brand and is remembered nowhere. A chore is due at once, and
+ * then as the clock says, so a computer that slept catches up, once.
+ */
+export class Chores {
   private readonly entries: Entry[] = [];
   private readonly stopping = new AbortController();
   private readonly clock: Clock;
@@ -30,8 +31,8 @@ export class Timer {
     this.report = report;
   }
 
-  add(work: TimedWork): void {
-    this.entries.push({ work, lastRunAt: work.lastRunAt ?? -Infinity });
+  add(work: Chore): void {
+    this.entries.push({ work, lastRunAt: -Infinity });
   }
 
   start(): void {
@@ -69,7 +70,7 @@ export class Timer {
     return entry.running;
   }
 
-  private async run(work: TimedWork, signal: AbortSignal): Promise<void> {
+  private async run(work: Chore, signal: AbortSignal): Promise<void> {
     try {
       await work.run(signal);
     } catch (error) {
