@@ -44,7 +44,7 @@ function checked(fact: JsonObject, isOfItsVersion: boolean, subject: string): Ca
 }
 
 /** "lead" names the root of a tree of agents. */
-function isChildName(name: unknown): boolean {
+export function isChildName(name: unknown): boolean {
   return typeof name === "string" && CHILD_NAME.test(name) && name !== "lead";
 }
 

@@ -1,4 +1,4 @@
-export { catalogFact, type CatalogFact, nativeCatalogFact } from "./catalog-fact.ts";
+export { catalogFact, type CatalogFact, isChildName, nativeCatalogFact } from "./catalog-fact.ts";
 export {
   createSessionFormatCatalog,
   type SessionFormatCatalog,
