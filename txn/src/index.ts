@@ -30,8 +30,10 @@ export type {
   CurrentFacts,
   ExecutionOptions,
   ExpiryTarget,
+  GateCase,
   HeldBack,
   OutwardChecker,
+  ProposalGate,
   TxnOptions,
 } from "./ports.ts";
 export { runPrecheck, scanSecrets, type Precheck } from "./cards/precheck.ts";

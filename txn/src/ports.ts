@@ -31,6 +31,17 @@ export interface ApprovalDirectory {
   routingOf?(input: ApprovalInput): Awaitable<Routing>;
 }
 
+/** Looks at a proposal that the precheck let through, which may take its time. Nothing for one that it has no say in. */
+export type ProposalGate = (input: ApprovalInput) => Awaitable<GateCase | undefined>;
+
+/** Both are called in the step that writes the card, so no other proposal comes between them. A throw leaves no card. */
+export interface GateCase {
+  /** The proposal with the gate's verdict. */
+  judge(input: ApprovalInput): ApprovalInput;
+  /** Gets the card as the bus decided it, before anything is applied. */
+  record?(item: ApprovalItem): void;
+}
+
 export interface ApplyOptions {
   /** Doesn't wait until the approval can no longer be taken back. A time that the card itself sets still holds. */
   skip_cancel_window?: boolean;
@@ -81,6 +92,7 @@ export interface TxnOptions {
   expiryFor?: (card: ExpiryTarget) => string | null | undefined;
   outward?: OutwardChecker;
   directory?: ApprovalDirectory;
+  gate?: ProposalGate;
   /** Sends an approved draft. Like `applyChange` it occupies an apply slot, so it must not wait for another card's apply. */
   deliver: (item: ApprovalItem, options: ExecutionOptions) => Promise<ExecutionResult | HeldBack>;
   /** Carries out an approved change. */

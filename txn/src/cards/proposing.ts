@@ -31,6 +31,7 @@ export async function create(
 ): Promise<ApprovalItem> {
   const precheck = runPrecheck(input);
   const outward = await runtime.opts.outward?.check(input);
+  const gate = isBlocked(precheck) ? undefined : await runtime.opts.gate?.(input);
   const routing = await routingFor(runtime, input);
   const item = await runtime.commit((announce) => {
     const proposalOf = (proposed: ApprovalInput): Proposal => ({
@@ -45,9 +46,13 @@ export async function create(
     if (duplicate) return duplicate;
     // First, since `complete` counts what other changes hold of the budget.
     if (open) supersedeChange(runtime, announce, open, input);
-    const proposal = proposalOf(complete(input));
-    if (open) return updateRevision(runtime, announce, open, proposal);
-    return createCard(runtime, announce, proposal, mandateApproves(runtime, proposal) ? "auto_approved" : "pending");
+    const completed = complete(input);
+    const proposal = proposalOf(gate?.judge(completed) ?? completed);
+    const card = open
+      ? updateRevision(runtime, announce, open, proposal)
+      : createCard(runtime, announce, proposal, mandateApproves(runtime, proposal) ? "auto_approved" : "pending");
+    gate?.record?.(card);
+    return card;
   });
   if (item.state !== "auto_approved") return item;
   await applyApproved(runtime, item);

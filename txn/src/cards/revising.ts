@@ -36,6 +36,7 @@ export function updateRevision(
     evidence: { ...evidence, precheck: precheck.precheck },
     automation: { ...existing.automation, ...automation, auto_approved: false, sampling: { selected: false } },
     outward_check: outward,
+    autonomy_tag: input.autonomy_tag ?? context.autonomy_tag ?? existing.autonomy_tag,
     // Or somebody could approve their own proposal, by making it while another's card is open.
     ...(keepsDutiesApart && { proposer, routing: { ...existing.routing, separation_of_duties: true } }),
   };

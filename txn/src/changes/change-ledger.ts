@@ -112,6 +112,7 @@ function cardOf(input: ChangeInput, change: ChangeRecord, record_version: string
       separation_of_duties,
     },
     priority: "queue",
+    automation: { level_at_creation: input.level },
     context: { ...input.autonomy, change_id: change.id, record_version, mandate_hash: mandateHash(input.mandate) },
   };
 }

@@ -1,0 +1,30 @@
+import type { ApprovalInput } from "@plenvaro/contracts";
+import type { Brand } from "../../assembly/brand.ts";
+import { models } from "../../models/feature.ts";
+import type { AskModel } from "./classify.ts";
+
+/** The agent's tool call waits for it. */
+const DEADLINE_MS = 20_000;
+
+/** Asks the brand's decision model on the account of the position that proposes. */
+export function modelFor(brand: Brand, { role_id = "", proposer, evidence }: ApprovalInput): AskModel {
+  return async (request) => {
+    const meta = {
+      workspace_id: brand.id,
+      assignment_id: proposer.assignment_id ?? proposer.id,
+      role_id,
+      run_id: evidence.run_id ?? "autonomy_tag",
+      purpose: "classify",
+    };
+    try {
+      const brandModels = await brand.use(models);
+      if (!brandModels.configured()) return undefined;
+      const signal = AbortSignal.any([brand.disposal, AbortSignal.timeout(DEADLINE_MS)]);
+      return await brandModels.gateway().decide({ ...request, purpose: "autonomy_tag", meta, signal });
+    } catch (error) {
+      // The keyword rules take over, and a card that they tagged goes to a person.
+      brand.server.report("classifying a card", error);
+      return undefined;
+    }
+  };
+}
