@@ -5,6 +5,7 @@ import type { Brand } from "../assembly/brand.ts";
 import type { Succession } from "../organizations/people/people-slots.ts";
 import { createBackgroundPort } from "./background-stop.ts";
 import type { Scheduling } from "./slots.ts";
+import { applyRoleGates } from "./tasks/role-gates.ts";
 import { createSchedulePort } from "./tasks/schedule-port.ts";
 import { followCard } from "./tasks/task-approval.ts";
 import { createWorkflowPort } from "./workflows/workflow-port.ts";
@@ -50,6 +51,7 @@ function handOver(
     const position = wasLeavers ? positions.find((held) => held.role_id === role_id) : undefined;
     scheduler.update(id, { owner: handover_to, assignment_id: position?.id });
   }
+  applyRoleGates(server, scheduler, workspace_id);
   return tasks.filter(isPersonal).length;
 }
 

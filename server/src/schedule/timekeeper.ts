@@ -19,6 +19,7 @@ import { EventFeed } from "./event-feed.ts";
 import type { Scheduling } from "./slots.ts";
 import { registerHandlers, remindOwner } from "./tasks/handlers.ts";
 import { jobKeeper } from "./tasks/jobs.ts";
+import { roleGateKeeper } from "./tasks/role-gates.ts";
 import { parkPendingApprovals, settleDecidedCards } from "./tasks/task-approval.ts";
 import { workflowPeople } from "./workflows/workflow-people.ts";
 
@@ -70,11 +71,13 @@ export async function openTimekeeper(server: Server, slots: Scheduling, startedA
     },
     onBeat(now) {
       meetBrands();
+      keepRoleGates();
       return workflows.tick(now);
     },
   });
   const feed: EventFeed = new EventFeed(server, scheduler, workflows);
   const meetBrands = jobKeeper(server, scheduler, startedAt);
+  const keepRoleGates = roleGateKeeper(server, scheduler);
   registerHandlers(server, scheduler);
 
   async function begin(): Promise<void> {

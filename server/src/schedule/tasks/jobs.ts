@@ -19,12 +19,17 @@ export interface DeclaredJob {
   job: Job<unknown>;
 }
 
-export function declaredJobs({ features }: Server): DeclaredJob[] {
-  return features.flatMap((feature) =>
+export function declaredJobs(server: Server): DeclaredJob[] {
+  const declared = server.features.flatMap((feature) =>
     Object.entries(feature.jobs ?? {}).map(([key, job]) => {
       return { handler: `${feature.name}.${key}`.replace(/[^\w.-]/g, "-"), feature, job };
     }),
   );
+  return declared.filter(({ job }) => job.isServed?.(server) ?? true);
+}
+
+export function jobTaskId(handler: string, workspace_id: string): string {
+  return `job_${handler}_${workspace_id}`;
 }
 
 /** Gives the look for new brands, which makes a task of every job for each of them. */
@@ -63,7 +68,7 @@ interface MetBrand {
  */
 function ensureJobTask(brand: MetBrand, { handler, job }: DeclaredJob): void {
   const { server, scheduler, workspace_id } = brand;
-  const id = `job_${handler}_${workspace_id}`;
+  const id = jobTaskId(handler, workspace_id);
   const trigger = triggerOf(job, brand);
   const default_time = timeOf(trigger);
   const known = scheduler.get(id);

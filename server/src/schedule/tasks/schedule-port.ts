@@ -72,6 +72,7 @@ export function createSchedulePort(brand: Brand, scheduler: Scheduler, slots: Sc
   async function edit(actor: Actor, task: ScheduledTask, change: TaskChange): Promise<ScheduledTask> {
     const { rule, title, trigger, misfire_policy } = change;
     if (change.params) refuseWhileAwaiting(task, "不能改参数");
+    if (trigger && task.params?.official) throw new ApiError("invalid_input", "自动化任务的时间要用 rule 来改");
     const wasAgreedTo = task.params?.awaiting_approval !== undefined && task.params.official === undefined;
     const consent = wasAgreedTo ? consentFor(actor, livePosition(task.assignment_id), task.handler) : undefined;
     const params = change.params && withOwnParams(task.params, change.params);

@@ -12,6 +12,8 @@ const RESERVED_PARAMS: ReadonlySet<string> = new Set([
   "patrol_paused",
   "migrated_from",
   "target_matter_id",
+  "target_kind",
+  "gated_off",
   "default_time",
 ]);
 
