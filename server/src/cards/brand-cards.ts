@@ -23,6 +23,8 @@ type CardOperation =
   | "claim"
   | "release"
   | "amend"
+  | "setReviseNotes"
+  | "cacheTranslation"
   | "withdraw"
   | "retime"
   | "expireNow"
@@ -95,6 +97,8 @@ export function bindCards(txn: Txn, workspace_id: string): BrandCards {
     claim: async (id, by) => txn.approvals.claim(ownId(id), by),
     release: async (id, by) => txn.approvals.release(ownId(id), by),
     amend: async (id, patch) => txn.approvals.amend(ownId(id), patch),
+    setReviseNotes: (id, notes) => txn.approvals.setReviseNotes(ownId(id), notes),
+    cacheTranslation: (id, ...entry) => txn.approvals.cacheTranslation(ownId(id), ...entry),
     withdraw: async (id, by) => txn.approvals.withdraw(ownId(id), by),
     retime: async (id, expires_at) => txn.approvals.retime(ownId(id), expires_at),
     expireNow: async (id, reason) => txn.approvals.expireNow(ownId(id), reason),

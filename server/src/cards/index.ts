@@ -1,10 +1,13 @@
 // What other features may import, besides `feature.ts`.
+export { actingFor } from "./acting.ts";
 export { pastCardsOf, queueOf } from "./desk/card-lists.ts";
+export { lineKeyOf, sourceOf } from "./desk/card-history.ts";
 export { assertPerson } from "./desk/card-rights.ts";
 export { computeApprovedDraftHash } from "./execution/draft-integrity.ts";
+export { shapeTodoOf } from "./execution/card-shapes.ts";
 export { shapeWiringOf } from "./execution/wiring.ts";
 export { expiringGroups, expiringText } from "./expiry/expiry-reminders.ts";
-export { isDraftCard } from "./outward/draft-coverage.ts";
+export { isDraftCard, restageHoldReason } from "./outward/draft-coverage.ts";
 export { outwardPartsOf } from "./outward/outward-check.ts";
 export {
   OUTWARD_KNOWN_FIELD,
@@ -13,5 +16,13 @@ export {
   outwardFields,
 } from "./outward/outward-context.ts";
 export { outwardRetryOf } from "./outward/outward-retry.ts";
-export { LIVE_CARD_STATES, mandateOf, type MandateView, OUR_FACT_TOOLS } from "./run-support.ts";
+export {
+  type CardTools,
+  createCardToolExecutor,
+  LIVE_CARD_STATES,
+  mandateOf,
+  type MandateView,
+  OUR_FACT_TOOLS,
+} from "./run-support.ts";
+export { reportSendState, SEND_STATE_EVENT, type SendReport } from "./send-state.ts";
 export { settleOwnCard } from "./settle-own-card.ts";

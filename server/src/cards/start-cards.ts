@@ -1,3 +1,4 @@
+import type { FollowedCards } from "@plenvaro/api";
 import type { ApprovalItem } from "@plenvaro/contracts";
 import type { CardExpirySettings } from "@plenvaro/contracts/cards";
 import type { JsonFile } from "@plenvaro/core";
@@ -7,6 +8,8 @@ import {
   SqliteTxnStore,
   type ApprovalBusImpl,
   type ApprovalDirectory,
+  type ChangeLedgerImpl,
+  type ProposalGate,
   type Txn,
 } from "@plenvaro/txn";
 import type { Server } from "../assembly/server.ts";
@@ -36,10 +39,18 @@ export interface Cards {
   of(workspace_id: string): BrandCards;
   /** From now on everybody reaches the bus through what `wrap` gives. For a later feature's `start`. */
   wrapBus(wrap: (bus: ApprovalBusImpl) => ApprovalBusImpl): void;
+  /** The same for the ledger, through which changes are staged. */
+  wrapLedger(wrap: (ledger: ChangeLedgerImpl) => ChangeLedgerImpl): void;
+  /** For one later feature's `start`: it has a say in which drafts and changes do without a person. */
+  gateBy(gate: ProposalGate): void;
   /** For one later feature's `start`. Unlike a wrapper of the bus, it also sees the cards of staged changes. */
   routeBy(router: CardRouter): void;
   /** For one later feature's `start`: the housekeeping's last step, which gives how many reminders went out. */
   remindBy(remind: Housekeeping["remind"]): void;
+  /** For one later feature's `start`: decides the cards that go along with one that a person has just decided. */
+  followBy(follow: Cards["followDecision"]): void;
+  /** Nothing when no card followed. A failure is reported, and leaves the leader decided. */
+  followDecision(leader: ApprovalItem): Promise<FollowedCards | undefined>;
   /** How many drafts and changes ended unknown and wait for a person to find out. */
   countUnknown(): number;
   /** Whether the person is, or once was, among the card's recipients. */
@@ -64,13 +75,22 @@ export function startCards(server: Server): Cards {
   txn.approvals = stampingEdits(txn.approvals);
   const housekeeping: Housekeeping = {};
   runInBackground(server, txn, housekeeping);
+  let follow: Cards["followDecision"] | undefined;
   return {
     txn,
     kinds,
     of: (workspace_id) => bindCards(txn, workspace_id),
     wrapBus: (wrap) => void (txn.approvals = wrap(txn.approvals)),
+    wrapLedger: (wrap) => void (txn.ledger = wrap(txn.ledger)),
+    gateBy: (gate) => void (txn.runtime.opts.gate = gate),
     routeBy: (router) => void Object.assign(directory, router),
     remindBy: (remind) => void (housekeeping.remind = remind),
+    followBy: (given) => void (follow = given),
+    followDecision: async (leader) =>
+      follow?.(leader).catch((error: unknown) => {
+        server.report("deciding the cards that follow", error);
+        return undefined;
+      }),
     countUnknown: () => store.index.countUnknown(),
     hasReached: (card_id, person_id) => store.index.hasReached(card_id, person_id),
     expirySettingsOf: (workspace_id) => expirySettingsOf(server, workspace_id),

@@ -3,6 +3,7 @@ import type { ApprovalItem } from "@plenvaro/contracts";
 import type { Brand } from "../../assembly/brand.ts";
 import type { Cards } from "../start-cards.ts";
 import { batchConfirmPicksProblem } from "./batch-confirm.ts";
+import { hasLiveSuccessor, historiesOf } from "./card-history.ts";
 import { pastCardsOf, queueOf } from "./card-lists.ts";
 import { assertPerson, type CardRights } from "./card-rights.ts";
 import { viewCard } from "./card-view.ts";
@@ -10,8 +11,10 @@ import { viewCard } from "./card-view.ts";
 const UNDO_REASONS = { reopen: "撤回刚才那一下", unapprove: "取消窗口里撤回「通过」" };
 
 /** What a person does with the cards of one brand. */
-export function createApprovalsPort(brand: Brand, { txn, kinds }: Cards, rights: CardRights): ApprovalsPort {
+export function createApprovalsPort(brand: Brand, started: Cards, rights: CardRights): ApprovalsPort {
   const { cards } = brand;
+  const { txn, kinds } = started;
+  const classes = brand.server.features.flatMap((feature) => feature.cards?.classes ?? []);
   const view = (caller: CardCaller, card: ApprovalItem) => viewCard(card, caller, brand.server.mode, kinds);
   const viewPage = (caller: CardCaller, page: Page<ApprovalItem>) => ({
     ...page,
@@ -22,13 +25,13 @@ export function createApprovalsPort(brand: Brand, { txn, kinds }: Cards, rights:
 
   return {
     queue: (caller, query) => viewPage(caller, queueOf(txn, whose(caller), query)),
-    past: (caller, query) => viewPage(caller, pastCardsOf(txn, whose(caller), query, zone())),
-
-    get(caller, id) {
-      const card = cards.require(id);
-      if (!rights.maySee(caller, card)) throw new ApiError("forbidden", "这张卡不是发给你的");
-      return view(caller, card);
+    past(caller, query) {
+      const page = pastCardsOf(txn, whose(caller), query, zone());
+      const historyOf = historiesOf(page.items, classes, kinds);
+      return { ...page, items: page.items.map((card) => ({ ...view(caller, card), history: historyOf.get(card.id) })) };
     },
+
+    get: (caller, id) => view(caller, rights.requireVisible(caller, id)),
 
     async decide(caller, id, input) {
       assertPerson(caller);
@@ -36,7 +39,8 @@ export function createApprovalsPort(brand: Brand, { txn, kinds }: Cards, rights:
       const approves = input.action === "approve" || input.action === "approve_edited";
       const problem = approves ? batchConfirmPicksProblem(payload, input.edited_payload, input.via) : undefined;
       if (problem !== undefined) throw new ApiError("invalid_input", problem);
-      return view(caller, await cards.decide(id, caller.person_id, input));
+      const decided = await cards.decide(id, caller.person_id, input);
+      return { ...view(caller, decided), followed: await started.followDecision(decided) };
     },
 
     async decideBatch(caller, { entries, ...input }) {
@@ -62,6 +66,9 @@ export function createApprovalsPort(brand: Brand, { txn, kinds }: Cards, rights:
     async undo(caller, id) {
       assertPerson(caller);
       const undone = cards.undoable(id, caller.person_id)?.kind;
+      if (undone === "reopen" && hasLiveSuccessor(cards, cards.require(id))) {
+        throw new ApiError("conflict", "这一稿已经有新的卡了，去看那一张。", { details: { reason: "UNDO_CLOSED" } });
+      }
       const card = undone && (await cards[undone](id, caller.person_id, { reason: UNDO_REASONS[undone] }));
       if (!undone || !card) {
         const details = { reason: "UNDO_CLOSED" };
@@ -76,7 +83,8 @@ export function createApprovalsPort(brand: Brand, { txn, kinds }: Cards, rights:
       const restored: CardView[] = [];
       const skipped: string[] = [];
       for (const id of new Set(ids)) {
-        const follows = cards.get(id)?.decision?.followed?.leader_id === leader_id;
+        const found = cards.get(id);
+        const follows = found?.decision?.followed?.leader_id === leader_id && !hasLiveSuccessor(cards, found);
         // The bus reopens only what this person decided.
         const card = follows && (await cards.reopen(id, caller.person_id, { reason: "撤回「跟着处理」" }));
         if (card) restored.push(view(caller, card));

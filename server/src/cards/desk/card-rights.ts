@@ -29,12 +29,19 @@ export function createCardRights(brand: Brand, { hasReached }: Pick<Cards, "hasR
     if (!hasRight && !isOwner(caller)) throw new ApiError("forbidden", refusal);
   };
 
+  const maySee = (caller: CardCaller, card: ApprovalItem | undefined): boolean =>
+    (card !== undefined && (hasReached(card.id, caller.person_id) || hasProposed(caller, card))) || isOwner(caller);
+
   return {
-    maySee: (caller: CardCaller, card: ApprovalItem | undefined): boolean =>
-      (card !== undefined && (hasReached(card.id, caller.person_id) || hasProposed(caller, card))) || isOwner(caller),
+    maySee,
+    requireVisible(caller: CardCaller, id: string): ApprovalItem {
+      const card = brand.cards.require(id);
+      if (!maySee(caller, card)) throw new ApiError("forbidden", "这张卡不是发给你的");
+      return card;
+    },
     assertMayWithdraw: (caller: CardCaller, card: ApprovalItem): void =>
       demand(caller, hasProposed(caller, card), "只有提这张卡的人或者品牌负责人能撤回它"),
-    /** To retry, abandon or reconcile. */
+    /** To rewrite, retry, abandon or reconcile. */
     assertMaySettle: (caller: CardCaller, card: ApprovalItem | undefined): void =>
       demand(
         caller,
