@@ -65,7 +65,9 @@ export { roleRoutes, type RolesPort, type RoleView } from "./routes/roles.ts";
 export type {
   ApprovalsPort,
   BatchEntryResult,
+  CardHistory,
   CardView,
+  FollowedCards,
   PastCardsQuery,
   QueueQuery,
 } from "./routes/cards/approvals-port.ts";
@@ -126,6 +128,8 @@ export type {
   ChatMessageView,
   ChatSessionView,
   DispatchView,
+  FanoutItemView,
+  FanoutPick,
   FanoutPlan,
   FanoutSummary,
   InboundNote,
@@ -142,6 +146,7 @@ export {
   type RunStep,
   type RunTimeLimits,
 } from "./routes/runs.ts";
+export type { ImportsPort, ImportView } from "./routes/knowledge/imports-port.ts";
 export type { FactCardsPort, FactCardView, IntakePort } from "./routes/knowledge/knowledge-port.ts";
 export type { LayerName, LayerView, MemoryPort } from "./routes/memory/memory-port.ts";
 export type { OrgDuplicateHit } from "./routes/org/guard-org-similar.ts";
@@ -252,6 +257,7 @@ export type {
   InboxCardEntry,
   Instructed,
   Instruction,
+  MailRow,
   TailoredOntology,
   WorkstationPort,
 } from "./routes/workstation/workstation-port.ts";

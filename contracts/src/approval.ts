@@ -215,6 +215,8 @@ export interface ApplyAttempt {
 /** The facts under which a proposal was made. They are kept beside the card, to compute its snapshot again. */
 export interface CreationContext extends SnapshotProvenance {
   autonomy_gate?: AutonomyGate;
+  /** The scope on autopilot under which a change was staged. */
+  autopilot_scope?: string;
   confident_reply?: boolean;
   /** The gates that the proposal passed. */
   gates?: string[];

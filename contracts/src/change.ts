@@ -106,7 +106,7 @@ export interface ChangeInput extends ProposedChange {
   mandate: Mandate;
   level: AutonomyLevel;
   /** How the change was classified, and what earlier decisions say about such changes. */
-  autonomy?: Pick<CreationContext, "autonomy_tag" | "autonomy_gate">;
+  autonomy?: Pick<CreationContext, "autonomy_tag" | "autonomy_gate" | "autopilot_scope">;
   provenance: { seen: RecordRef[] };
   approval: ChangeApprovalInput;
 }

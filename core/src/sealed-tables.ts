@@ -67,6 +67,8 @@ export const RECORDS_SEALED_SPECS: Readonly<Record<string, readonly SealedTable[
     { table: "scheduled_tasks", id: ["id"], cols: ["json"] },
     { table: "workflow_instances", id: ["id"], cols: ["json"] },
   ],
+  "automation.sqlite": [{ table: "fire_log", id: ["id"], cols: ["json"] }],
+  "autonomy-tags.sqlite": [{ table: "tag_decisions", id: ["id"], cols: ["sample_summary", "external_note"] }],
   "catalog.sqlite": [{ table: "catalog_notes", id: ["id"], cols: ["json"] }],
   "secretary.sqlite": [{ table: "asked", id: ["id"], cols: ["json"] }],
   "reports.sqlite": [

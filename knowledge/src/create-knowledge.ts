@@ -1,5 +1,14 @@
 import { type Clock, type SyncDb, systemClock } from "@plenvaro/core";
 import { SqliteKnowledgeStore } from "./cards/card-store.ts";
+import {
+  type ChunkedSource,
+  type ChunkOptions,
+  type DocumentInput,
+  type DocumentParser,
+  ingestDocument,
+  ingestMarkdown,
+  type KnowledgeChunk,
+} from "./imports/packs/ingest.ts";
 import { SqliteIntakeStore } from "./intake/intake-store.ts";
 import { type KnowledgeMeta, knowledgeMeta } from "./knowledge-meta.ts";
 import { SqliteMemoryStore } from "./memory/subject-facts.ts";
@@ -15,6 +24,8 @@ export interface KnowledgeOptions {
   emit?: (event: KnowledgeEvent) => void;
   /** How many characters of statements a search gives when it names no budget. */
   budgetChars?: number;
+  /** Turns a document into Markdown, for `ingestDocument`. */
+  parser?: DocumentParser;
 }
 
 /** What one brand knows. An id of another brand's card, source, gap or recheck is an unknown id here. */
@@ -27,10 +38,12 @@ export interface Knowledge {
   intake: SqliteIntakeStore;
   recheck: SqliteRecheckStore;
   memory: SqliteMemoryStore;
+  ingestMarkdown: typeof ingestMarkdown;
+  ingestDocument(input: DocumentInput, source: ChunkedSource, options?: ChunkOptions): Promise<KnowledgeChunk[]>;
 }
 
 export function createKnowledge(options: KnowledgeOptions): Knowledge {
-  const { db, workspace_id, clock = systemClock, emit, budgetChars } = options;
+  const { db, workspace_id, clock = systemClock, emit, budgetChars, parser } = options;
   const context: StoreContext = {
     db,
     clock,
@@ -47,5 +60,7 @@ export function createKnowledge(options: KnowledgeOptions): Knowledge {
     intake: new SqliteIntakeStore(context),
     recheck: new SqliteRecheckStore(context, store),
     memory: new SqliteMemoryStore(db, { clock, workspace_id }),
+    ingestMarkdown,
+    ingestDocument: (input, source, chunking) => ingestDocument(input, source, parser, chunking),
   };
 }

@@ -3,6 +3,10 @@ import { Tokenizer, TokenizerMode, type Token } from "parse5";
 export interface TextOptions {
   /** Elements that are left out with all that they hold, by their names in lower case. */
   skip: readonly string[];
+  /** Keeps only the text of the first element with this name. */
+  only?: string;
+  /** Headings begin with "#" signs, as in Markdown. */
+  markHeadings?: boolean;
 }
 
 const BLOCKS = new Set(
@@ -25,18 +29,21 @@ const TEXT_MODES = new Map<string, Tokenizer["state"]>([
  * The text of a page or a fragment: a line for each block, without blank lines. It reads the tokens and builds no tree,
  * which takes quadratic time for deeply nested markup. So a skipped element lasts until its end tag.
  */
-export function textOfHtml(html: string, { skip }: TextOptions): string {
+export function textOfHtml(html: string, { skip, only, markHeadings }: TextOptions): string {
   const pieces: string[] = [];
   let skipped: { name: string; depth: number } | undefined;
   let openPres = 0;
+  let place: "before" | "within" | "after" = only === undefined ? "within" : "before";
 
   const write = (text: string): void => {
-    if (!skipped) pieces.push(text);
+    if (!skipped && place === "within") pieces.push(text);
   };
   const separate = (name: string): void => write(BLOCKS.has(name) ? "\n" : CELLS.has(name) ? " " : "");
 
   const onStartTag = ({ tagName: name, selfClosing }: Token.TagToken): void => {
     separate(name);
+    if (name === only && place === "before") place = "within";
+    if (markHeadings && /^h[1-4]$/.test(name)) write(`${"#".repeat(Number(name[1]))} `);
     if (VOID_ELEMENTS.has(name) || selfClosing) return;
     tokenizer.state = TEXT_MODES.get(name) ?? tokenizer.state;
     if (name === "pre") openPres += 1;
@@ -44,6 +51,7 @@ export function textOfHtml(html: string, { skip }: TextOptions): string {
     else if (!skipped && skip.includes(name)) skipped = { name, depth: 1 };
   };
   const onEndTag = ({ tagName: name }: Token.TagToken): void => {
+    if (name === only && place === "within") place = "after";
     if (name === "pre" && openPres > 0) openPres -= 1;
     if (skipped?.name === name && --skipped.depth === 0) skipped = undefined;
     separate(name);
@@ -78,4 +86,13 @@ function tidyLines(text: string): string {
 /** What a page or a mail says, without its code, its navigation and its footer. */
 export function htmlToText(html: string): string {
   return textOfHtml(html, { skip: ["script", "style", "nav", "footer"] });
+}
+
+/** A page as a document: its title, and its text under Markdown headings. */
+export function readablePage(html: string): { title: string; text: string } {
+  const skip = ["title", "script", "style", "noscript", "template", "svg", "nav", "footer"];
+  return {
+    title: textOfHtml(html, { skip: ["svg"], only: "title" }),
+    text: textOfHtml(html, { skip, markHeadings: true }),
+  };
 }

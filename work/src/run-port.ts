@@ -13,6 +13,8 @@ export interface RunStart<Actor = RunActor> {
   actor: Actor;
   /** The entry of the timeline that holds the brief, when the actor has just said it. Absent for any other brief. */
   message?: MatterEvent;
+  /** Names the fire of a scheduled task that starts it. */
+  fire?: string | undefined;
 }
 
 /** Its brief is always what the actor has just said. */

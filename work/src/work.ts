@@ -108,6 +108,7 @@ export class Work {
   readonly todayRange = this.operation(plans.todayRange);
   readonly todayDate = this.operation(plans.todayDate);
   readonly todayPlan = this.operation(plans.todayPlan);
+  readonly planFromDraft = this.operation(plans.planFromDraft);
   readonly getPlan = this.operation(plans.getPlan);
   readonly linkPlanApproval = this.operation(plans.linkPlanApproval);
   readonly deferPlan = this.operation(plans.deferPlan);

@@ -26,7 +26,19 @@ const OPTIONAL_ROWS = [
   "session-title",
 ];
 
-const AGENT_SERVICE_ROWS = ["storage", "storage-json", "storage-domain", "schedule", "tool-schedule"];
+const AGENT_SERVICE_ROWS = [
+  "user-approval",
+  "permission-presets",
+  "subagent",
+  "tool-subagent",
+  "agent-team",
+  "tool-agent-team",
+  "storage",
+  "storage-json",
+  "storage-domain",
+  "schedule",
+  "tool-schedule",
+];
 
 export const measures: Measure[] = [
   {

@@ -73,19 +73,23 @@ export const measures: Measure[] = [
   },
   withTheYears("subscribing", subscribe),
   withTheYears("the card queue", ({ url, owner }) => read(`${url}/v1/approvals`, owner.headers)),
-  withTheYears("the first page of past cards", ({ url, owner }) => read(`${url}/v1/approvals/past`, owner.headers)),
+  withTheYears(
+    "the first page of past cards",
+    ({ url, owner }) => read(`${url}/v1/approvals/past`, owner.headers),
+    50_000,
+  ),
 ];
 
-function withTheYears(what: string, visit: (server: InProcessServer) => Promise<void>): Measure {
+function withTheYears(what: string, visit: (server: InProcessServer) => Promise<void>, ended = 20_000): Measure {
   const visitOften = async (server: InProcessServer): Promise<void> => {
     for (let count = 0; count < VISITS; count += 1) await visit(server);
   };
   return {
-    name: `${what}, with 200,000 events and 20,000 ended cards against a hundredth`,
+    name: `${what}, with ${(ended * 10).toLocaleString("en")} events and ${ended.toLocaleString("en")} ended cards against a hundredth`,
     limit: 2,
     prepare: scoped(async (scope) => {
-      const young = await serverWith(scope, 200);
-      const old = await serverWith(scope, 20_000);
+      const young = await serverWith(scope, ended / 100);
+      const old = await serverWith(scope, ended);
       return { floor: () => visitOften(young), work: () => visitOften(old) };
     }),
   };

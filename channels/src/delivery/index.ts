@@ -84,3 +84,4 @@ export {
   SqliteSupportIntakeLedger,
 } from "./stores/dedupe-store.ts";
 export { MemoryQueueStore, type QueueItem, type QueueStore, SqliteQueueStore } from "./stores/queue-store.ts";
+export { intakeKeyOf } from "./inbound/pipeline.ts";

@@ -16,7 +16,7 @@ export { isHistorical, type MailboxActionRecord, type MailboxPolicy } from "./ma
 export type { Mailer, MailerAnswer, MailerRequest, OutgoingAttachment, SenderMismatch } from "./mailer.ts";
 export { decodeEntities, pickBodyText, stripQuotedTail } from "./parsing/body-text.ts";
 export { normalize8bitHeaders } from "./parsing/header-charset.ts";
-export { type MailOrigin, mailOriginOf } from "./parsing/mail-origin.ts";
+export { type MailOrigin, mailOriginOf, mailOriginOfRaw } from "./parsing/mail-origin.ts";
 export { type Mail, parseMail } from "./parsing/parse-mail.ts";
 export { rawEmailOfRecord } from "./parsing/raw-copy.ts";
 export { type CredentialSource, type PasswordPurpose, readPassword } from "./password.ts";

@@ -1,4 +1,11 @@
-export { GMAIL_ACTIONS, type GmailAction, type GmailRun } from "./actions.ts";
+export {
+  fetchMessage,
+  GMAIL_ACTIONS,
+  type GmailAction,
+  type GmailMessage,
+  type GmailRun,
+  listMessages,
+} from "./actions.ts";
 export { GmailConnectorMailer, type GmailMailerOptions } from "./gmail-mailer.ts";
 export { GMAIL_RESCAN_WINDOW_MS, GmailConnectorMailSource, type GmailSourceOptions } from "./gmail-source.ts";
 export { gmailLabelId, type GmailMovePlan, gmailMovePlan } from "./labels.ts";

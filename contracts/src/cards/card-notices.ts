@@ -20,6 +20,8 @@ export const CARD_NOTICES: NoticeTable = {
   computer_use: decision("批准之后 AI 会操作这台电脑"),
   daily_plan: decision("批准之后计划会写进今天的待办"),
   instruction_rule: decision("批准之后这条规矩会写进职责"),
+  message_rule: decision("批准之后这条消息规则会生效"),
+  gmail_spam: decision("批准之后这封信会挪回收件箱"),
   official_plugin: decision("批准之后插件的安装状态会改变"),
   policy_change: decision("批准之后规则会改变"),
   scheduled_task: decision("批准之后任务会按时自己运行"),
@@ -29,6 +31,7 @@ export const CARD_NOTICES: NoticeTable = {
   daily_report: decision("只是给人看的日报，没有要做的事"),
   digest: decision("只是给人看的汇总，没有要做的事"),
   seo_report: decision("只是给人看的报告，要做的事各有自己的卡"),
+  review: decision("只是给人看的复盘，没有要做的事"),
   weekly_review: decision("只是给人看的周报，要做的事各有自己的卡"),
 };
 

@@ -1,4 +1,5 @@
 import { listOf, recordOf, textOf } from "../text/lenient.ts";
+import { withoutTrailingSlashes } from "./addresses.ts";
 
 /** The variables of a hosted server. The last five are the ones that every server reads at its start. */
 export const HOSTED_ENV = {
@@ -51,7 +52,7 @@ export function buildHostedEnv(spec: HostedSpec): Record<string, string> {
   return {
     [HOSTED_ENV.flag]: "1",
     [HOSTED_ENV.workspace]: textOf(tenant.workspace_id),
-    [HOSTED_ENV.cloudBase]: withoutTrailingSlashes(spec.cloud_base_url),
+    [HOSTED_ENV.cloudBase]: withoutTrailingSlashes(textOf(spec.cloud_base_url)),
     [HOSTED_ENV.cloudToken]: textOf(tenant.cloud_token),
     [HOSTED_ENV.relayPairing]: textOf(tenant.relay_pairing),
     [HOSTED_ENV.dataDir]: HOSTED_DATA_DIR,
@@ -85,9 +86,5 @@ export function parseHostedEnv(env: Readonly<Record<string, string | undefined>>
 
 /** Where the cloud's chat relay serves a workspace. */
 export function hostedRelayEndpoint(cloudBaseUrl: string, workspaceId: string): string {
-  return `${withoutTrailingSlashes(cloudBaseUrl)}/relay/${encodeURIComponent(textOf(workspaceId).toWellFormed())}`;
-}
-
-function withoutTrailingSlashes(address: string): string {
-  return textOf(address).replace(/(?<!\/)\/+$/, "");
+  return `${withoutTrailingSlashes(textOf(cloudBaseUrl))}/relay/${encodeURIComponent(textOf(workspaceId).toWellFormed())}`;
 }

@@ -19,7 +19,7 @@ export {
 } from "./claims/risky-requests.ts";
 export { type UnsourcedClaim, unsourcedClaims } from "./claims/unsourced-claims.ts";
 export { cutCharacters, cutText, tailOfText } from "./cut-text.ts";
-export { jsonInAnswer } from "./json-in-answer.ts";
+export { jsonInAnswer, jsonObjectInAnswer } from "./json-in-answer.ts";
 export { colonIn, maskQuotations, ownLinesOf, withoutQuotations } from "./quotations.ts";
 export {
   CATEGORY_WORDS,

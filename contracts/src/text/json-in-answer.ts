@@ -1,4 +1,5 @@
-import type { JsonValue } from "../json.ts";
+import { isRecord } from "@quorvane-ai/kiv-util-values/guards";
+import type { JsonObject, JsonValue } from "../json.ts";
 import { textOf } from "./lenient.ts";
 
 const FENCE = "```";
@@ -21,6 +22,13 @@ export function jsonInAnswer(written: string): JsonValue | undefined {
     }
   }
   return undefined;
+}
+
+/** The same where only an object will do. One that stands inside a list is found too. */
+export function jsonObjectInAnswer(written: string): JsonObject | undefined {
+  const found = jsonInAnswer(written);
+  const object = isRecord(found) ? found : jsonInAnswer(bracketed(textOf(written), "{", "}").text);
+  return isRecord(object) ? (object as JsonObject) : undefined;
 }
 
 function fenced(answer: string): string {

@@ -8,6 +8,7 @@ export {
   joinSlotMapText,
   originalSlotsOf,
   type SlotMap,
+  validSlots,
 } from "./content/slots.ts";
 export {
   type CardDetail,

@@ -5,6 +5,7 @@ import type { Migration } from "@plenvaro/core";
 import type { CollectionDefinition } from "@plenvaro/data";
 import type { FireContext, MisfirePolicy, TaskEffect } from "@plenvaro/schedule/scheduling";
 import type { AssistantExtension } from "../assistant/ports.ts";
+import type { CardPart } from "../cards/card-part.ts";
 import type { ChangeExecutor } from "../cards/change-executor.ts";
 import type { Deliverer, DeliveryStep } from "../cards/deliverer.ts";
 import type { RunPart, ToolOffer } from "../runs/run-part.ts";
@@ -50,6 +51,8 @@ export interface Feature<Module = unknown, Shared = unknown> {
   /** By change kind. */
   executors?: Record<string, ChangeExecutor<Module>>;
   deliverers?: Partial<Record<DeliveryStep, Deliverer<Module>>>;
+  /** How its cards are rewritten, and how their sends stand. */
+  cards?: CardPart<Module>;
   jobs?: Record<string, Job<Module>>;
   /** By the name that a scheduled task gives as its `handler`. */
   handlers?: Record<string, TaskHandler<Module>>;
@@ -125,6 +128,10 @@ export type Job<Module> = JobTime & {
   title?: string;
   /** Without it, what was missed runs once, late. */
   misfire_policy?: MisfirePolicy;
+  /** It is paused in a brand while nobody there holds one of these roles, or a role made from one. */
+  forRoles?: readonly string[];
+  /** For a job whose service a later feature brings. While that is missing, no brand has a task for it. */
+  isServed?(server: Server): boolean;
   run(module: Module, signal: AbortSignal, fire: FireContext): unknown;
 };
 

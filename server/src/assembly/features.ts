@@ -1,9 +1,22 @@
 import { assistant } from "../assistant/feature.ts";
+import { autonomy } from "../autonomy/feature.ts";
+import { fanout } from "../assistant/fanout/feature.ts";
+import { automation } from "../automation/feature.ts";
 import { backup } from "../backup/feature.ts";
 import { brandMove } from "../brand-move/feature.ts";
+import { actionRetry } from "../cards/action-retry/feature.ts";
 import { cards } from "../cards/feature.ts";
+import { cardFollowUps } from "../cards/follow-ups/feature.ts";
+import { cardRevision } from "../cards/revision/feature.ts";
+import { sameReason } from "../cards/same-reason/feature.ts";
+import { cardSending } from "../cards/sending/feature.ts";
+import { cardTranslation } from "../cards/translation/feature.ts";
 import { catalog } from "../catalog/feature.ts";
+import { jobs } from "../jobs/feature.ts";
 import { knowledge } from "../knowledge/feature.ts";
+import { knowledgeImports } from "../knowledge/imports/feature.ts";
+import { mail } from "../mail/feature.ts";
+import { inbox } from "../mail/inbox/feature.ts";
 import { memory } from "../memory/feature.ts";
 import { models } from "../models/feature.ts";
 import { notifications } from "../notifications/feature.ts";
@@ -20,12 +33,14 @@ import { ownerTools } from "../organizations/owner-tools/feature.ts";
 import { people } from "../organizations/people/feature.ts";
 import { roster } from "../organizations/roster/feature.ts";
 import { positions } from "../positions/feature.ts";
+import { playbooks } from "../positions/playbooks/feature.ts";
 import { reports } from "../reports/feature.ts";
 import { runs } from "../runs/feature.ts";
 import { recorder } from "../runs/recorder/feature.ts";
 import { schedule } from "../schedule/feature.ts";
 import { scheduleInUpdates } from "../schedule/update/feature.ts";
 import { secretary } from "../secretary/feature.ts";
+import { skills } from "../skills/feature.ts";
 import { storage } from "../storage/feature.ts";
 import { upkeep } from "../upkeep/feature.ts";
 import { archive } from "../work/archive/feature.ts";
@@ -53,25 +68,40 @@ export const FEATURES: readonly Feature[] = [
   ownerTools,
   roster,
   models,
+  autonomy,
   onboarding,
   runs,
   recorder,
+  actionRetry,
+  cardFollowUps,
+  cardSending,
+  cardTranslation,
+  cardRevision,
+  sameReason,
   runNotices,
   upkeep,
   scheduleInUpdates,
+  automation,
+  jobs,
   writeReview,
   positions,
+  playbooks,
   knowledge,
+  knowledgeImports,
   memory,
   archive,
   secretary,
   assistant,
+  fanout,
   roleRules,
   workstation,
   catalog,
+  skills,
   ask,
   imageHosts,
   reports,
+  mail,
+  inbox,
   backup,
   brandMove,
 ];

@@ -1,4 +1,12 @@
-import type { ChatImage, DispatchView, FanoutPlan, PositionTarget, ProgressReport, UploadedFile } from "@plenvaro/api";
+import type {
+  AssistantPort,
+  ChatImage,
+  DispatchView,
+  FanoutPlan,
+  PositionTarget,
+  ProgressReport,
+  UploadedFile,
+} from "@plenvaro/api";
 import type { Actor, JsonObject } from "@plenvaro/contracts";
 import type { ToolResult } from "@plenvaro/contracts/runs";
 import type { MemoryDistiller } from "@plenvaro/knowledge";
@@ -22,6 +30,7 @@ export interface AssistantPorts {
   };
   fanout: {
     planMeeting(actor: Actor, input: MeetingPlanInput): Promise<FanoutPlan | undefined>;
+    confirm: AssistantPort["confirmFanout"];
     /** Gives how many were undone. */
     undoNotes(actor: Actor, card_ids: string[]): Promise<number>;
   };

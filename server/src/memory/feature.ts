@@ -1,4 +1,6 @@
 import type { Route } from "@plenvaro/api";
+import type { LinkedSkills } from "@plenvaro/knowledge";
+import type { Brand } from "../assembly/brand.ts";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { organizations } from "../organizations/feature.ts";
 import { AUTO_MEMORY_SHARE, MEMORY_LAYERS_SHARE } from "./brand-shares.ts";
@@ -6,14 +8,24 @@ import { people } from "../organizations/people/feature.ts";
 import { AUTO_MEMORY_FILE, MEMORY_LAYERS_FILE } from "./files.ts";
 import type { Memory } from "./memory.ts";
 
+export { MEMORY_LAYERS_FILE };
+
+/** What later features add to memory, in their `start`. */
+export interface MemorySlots {
+  /** What people said to make message rules, which memory need not keep a second time. */
+  ruleSentences?: (brand: Brand) => Promise<string[]>;
+  /** Without it, an entry that mirrors a section of a skill changes alone. */
+  linkedSkills?: (brand: Brand) => LinkedSkills;
+}
+
 /** What a brand's agents, and each person's assistant, were taught and keep from one run to the next. */
-export const memory: Feature<Memory, undefined> = defineFeature({
+export const memory: Feature<Memory, MemorySlots> = defineFeature({
   name: "memory",
   files: {
     [MEMORY_LAYERS_FILE]: { of: "shared", brandShare: MEMORY_LAYERS_SHARE },
     [AUTO_MEMORY_FILE]: { of: "shared", brandShare: AUTO_MEMORY_SHARE },
   },
-  start(server): undefined {
+  start(server): MemorySlots {
     const memoryOf = (workspace_id: string): Promise<Memory> => server.brands.forWorkspace(workspace_id).use(memory);
     server.shared(organizations).reshape.copyTemplateMemory = async (workspace_id, move) =>
       (await memoryOf(workspace_id)).copyTemplateMemory(move);
@@ -22,10 +34,11 @@ export const memory: Feature<Memory, undefined> = defineFeature({
       migrate: async (leaving, ids) => (await memoryOf(leaving.workspace_id)).leavers.migrate(leaving, ids),
       erase: async (leaving, ids) => (await memoryOf(leaving.workspace_id)).leavers.erase(leaving, ids),
     };
+    return {};
   },
-  async install(brand) {
+  async install(brand): Promise<Memory> {
     const { createMemory } = await import("./memory.ts");
-    return createMemory(brand);
+    return createMemory(brand, brand.server.shared(memory));
   },
   runs: {
     sections: ({ runs }, run) => runs.sectionsFor(run),

@@ -14,6 +14,7 @@ import type { Brand } from "../assembly/brand.ts";
 import { KNOWLEDGE_FILE } from "../knowledge/feature.ts";
 import { organizations } from "../organizations/feature.ts";
 import { createMemoryAccess } from "./access.ts";
+import type { MemorySlots } from "./feature.ts";
 import { AUTO_MEMORY_FILE, MEMORY_LAYERS_FILE } from "./files.ts";
 import { createLeaverMemory, type LeaverMemory } from "./leaver-memory.ts";
 import { createMemoryLedger } from "./ledger.ts";
@@ -38,7 +39,7 @@ export interface Memory {
 
 const DEFAULT_SKILL = "memory";
 
-export function createMemory(brand: Brand): Memory {
+export function createMemory(brand: Brand, slots: MemorySlots): Memory {
   const { server, clock } = brand;
   const store = new SqliteMemoryStore(server.openStore(KNOWLEDGE_FILE), { clock, workspace_id: brand.id });
   const { table } = store;
@@ -48,17 +49,19 @@ export function createMemory(brand: Brand): Memory {
     table,
     book,
     ledger: createMemoryLedger(brand, book),
+    linked: slots.linkedSkills?.(brand),
     defaultSkill: DEFAULT_SKILL,
     nextId: () => randomBytes(8).toString("hex"),
     clock,
   });
+  const ruleSentences = async () => slots.ruleSentences?.(brand);
   const auto = createAutoMemory({ entries, book, settings, clock });
   const access = createMemoryAccess(brand, server.shared(organizations).chartOf(brand.id));
 
   return {
     desk: createMemoryDesk({ workspace_id: brand.id, entries, book, access }),
     settings,
-    runs: createRunMemory({ brand, table, entries, auto, access, settings }),
+    runs: createRunMemory({ brand, table, entries, auto, access, settings, ruleSentences }),
     personal: createPersonalMemory({ brand, entries, auto, settings }),
     leavers: createLeaverMemory(store, book),
     copyTemplateMemory: ({ from, to: into }) =>

@@ -33,11 +33,13 @@ interface RunMemoryDeps {
   auto: AutoMemory;
   access: MemoryAccess;
   settings: AutoMemorySettings;
+  ruleSentences(this: void): Promise<string[] | undefined>;
 }
 
 const SECTION_ORDER = 60;
 
-export function createRunMemory({ brand, table, entries, auto, access, settings }: RunMemoryDeps): RunMemory {
+export function createRunMemory(deps: RunMemoryDeps): RunMemory {
+  const { brand, table, entries, auto, access, settings, ruleSentences } = deps;
   const workspace_id = brand.id;
 
   function layersOf(actor: Required<Actor>): { role: MemoryLayer; position?: MemoryLayer; company: MemoryLayer } {
@@ -101,6 +103,7 @@ export function createRunMemory({ brand, table, entries, auto, access, settings 
           seen: position ? [position, company] : [company],
         },
         origin: { run_id, matter_id },
+        ruleSentences: await ruleSentences(),
       });
       if (matter_id === undefined) return;
       const matters = (await brand.use(work)).work;

@@ -1,3 +1,4 @@
 // What other features may import, besides `feature.ts`.
 export { modeOfBrand } from "./directory/modes.ts";
 export { canAdministerOrganization, organizationOfBrand } from "./directory/standing.ts";
+export { COMPANY_FACT_ZH, isCompanyFactKey } from "./company/facts/company-facts.ts";

@@ -36,6 +36,9 @@ export const positions: Feature<Positions, undefined> = defineFeature({
       mine: async (actor) => (await brand.use(positions)).assistant.mine(actor),
       open: async (actor, request) => (await brand.use(positions)).assistant.open(actor, request),
     }),
+    progress: (brand) => ({
+      progressOf: async (actor, dispatch) => (await brand.use(positions)).assistant.progressOf(actor, dispatch),
+    }),
     tools: (brand) => workTools(async () => (await brand.use(positions)).assistant.tools),
   },
 });

@@ -3,6 +3,7 @@ import { setImmediate as nextTurnOfLoop } from "node:timers/promises";
 import type { AgentRuntime, RunError, RunEvent, RunResult } from "@plenvaro/contracts/runs";
 import { messageOf } from "@plenvaro/model-gateway/errors";
 import { createDirectRuntime, MODEL_STREAMING_STEP } from "@plenvaro/stand-ins/direct";
+import type { RunStart } from "@plenvaro/work";
 import { isRecord, waitFor } from "@quorvane-ai/kiv-util-values";
 import { endRun } from "./ending/end-run.ts";
 import { NO_MODEL } from "./ending/failure-texts.ts";
@@ -18,10 +19,12 @@ import { createRunOperations } from "./tools/operations.ts";
 const LONGEST_WIND_DOWN_MS = 30_000;
 
 /** Throws when the start can't be logged, and then nothing has begun. The promise settles at the end, and never fails. */
-export function conductRun(run: LiveRun): Promise<void> {
+export function conductRun(run: LiveRun, { fire, message }: Pick<RunStart, "fire" | "message">): Promise<void> {
   const { brand } = run.host;
   const runtime = brand.server.features.find(({ runs }) => runs && "agentRuntime" in runs)?.name ?? "direct";
-  logRunEvent(run, "run.started", { request_id: run.id, runtime, model: run.model, role_id: run.actor.role_id });
+  const cause = { ...(fire && { origin: "schedule", fire }), ...(message && { message_id: message.id }) };
+  const { id: request_id, model, actor } = run;
+  logRunEvent(run, "run.started", { request_id, runtime, model, role_id: actor.role_id, ...cause });
   return carryOut(run)
     .catch((error: unknown) => resultOfThrow(run, error))
     .then((result) => endRun(run, result))

@@ -39,6 +39,8 @@ export interface RunPart<Module> {
   persona?(module: Module, run: RunOpening): Awaitable<PromptSection[]>;
   /** Without it: no vertical, and this computer's time zone. */
   brandProfile?(module: Module): Awaitable<{ vertical?: string; time_zone?: string }>;
+  /** Asked for a conversation with somebody outside. Without it a draft has to name its recipients. */
+  replyDefaults?(module: Module, run: RunOpening): ReplyDefaults | undefined;
   /** Without it no skill is listed or read. */
   skills?(module: Module): SkillRegistry;
   /** Without it there are none. */
@@ -67,6 +69,12 @@ export interface ToolOffer {
   definition?: Omit<ToolDefinition, "name">;
   /** There is no default: a role that answers strangers' mail must not get a tool because somebody forgot to say. */
   isFor(role: RoleDefinition): boolean;
+}
+
+/** Whom a draft goes to, and in which thread, when it names neither. */
+export interface ReplyDefaults {
+  participants: string[];
+  external_id: string;
 }
 
 /** What is known of a run before its request is made. */

@@ -37,7 +37,7 @@ export class RunRegistry implements RunManagerPort {
     const said = start.message ? [start.message] : this.waitedFor(start).map(({ message }) => message);
     const conversation = openConversation(this.host.work, start, said, this.queue.messagesOf(start.matter.id));
     const run = new LiveRun(this.host, start, conversation);
-    const ended = conductRun(run);
+    const ended = conductRun(run, start);
     this.runs.set(run.id, run);
     void ended.then(() => this.leave(run));
     return { run_id: run.id };

@@ -1,4 +1,5 @@
 export { type Answer, type Caller, Client, cookieOf, dataOf, Person } from "./client.ts";
+export { type ConnectedMailbox, connectMailbox, pollMail } from "./connect-mailbox.ts";
 export type { EventOptions, PersonOptions } from "./controls.ts";
 export { givePosition } from "./give-position.ts";
 export { type ChildServer, type InChildOptions, startChildServer } from "./in-child.ts";

@@ -1,7 +1,15 @@
 import type { MatterChangesPort, MattersPort, PlanningPort, TodosPort, WorkPreferencesPort } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
 import type { Store } from "@plenvaro/core";
-import { SqliteWorkStore, Work, type Matter, type Viewer, type WorkOptions } from "@plenvaro/work";
+import {
+  SqliteWorkStore,
+  Work,
+  type Matter,
+  type Review,
+  type ReviewKind,
+  type Viewer,
+  type WorkOptions,
+} from "@plenvaro/work";
 import type { Brand } from "../assembly/brand.ts";
 import { offsetOf } from "../assembly/brand-zone.ts";
 import { organizations } from "../organizations/feature.ts";
@@ -10,6 +18,7 @@ import { createHandoff, type Handoffs } from "./handoffs/handoffs.ts";
 import { createMatterChanges } from "./matter-changes.ts";
 import { createMattersPort } from "./matters-port.ts";
 import { createPlanningPort } from "./planning/planning-port.ts";
+import { createReview } from "./planning/reviews.ts";
 import { createInboxShowStore, createWorkHoursStore, createWorkSettings } from "./preferences.ts";
 import type { RunManagerSlot } from "./run-manager-port.ts";
 import type { WorkSlots } from "./slots.ts";
@@ -24,6 +33,8 @@ export interface WorkModule extends WorkPreferencesPort {
   todos: TodosPort;
   planning: PlanningPort;
   handoffs: Handoffs;
+  /** Stores the review of the period in which `at` lies. */
+  reviewAsOf: (actor: Actor, kind: ReviewKind, at: string) => Promise<Review>;
   /** The matter, or `not_found` when there is none that this person may see. */
   requireVisible(actor: Actor, matter_id: string): Matter;
   /** For `isVisibleTo` and the filter `visible_to`. */
@@ -56,6 +67,7 @@ export function createWorkModule(brand: Brand, file: Store, slots: WorkSlots): W
     todos: createTodosPort(desk, handoffs),
     planning: createPlanningPort(desk, createWorkHoursStore(brand), handoffs),
     handoffs,
+    reviewAsOf: (actor, kind, at) => createReview(desk, actor, kind, at),
     settings,
     inboxShow: createInboxShowStore(brand),
     requireVisible: (actor, matter_id) => work.requireVisibleMatter(matter_id, viewerOf(brand, actor)),

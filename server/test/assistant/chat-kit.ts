@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import type { TestContext } from "node:test";
 import type { ChatMessageView, ChatSessionView, TurnFrame } from "@plenvaro/api";
 import type { ModelCall } from "@quorvane-ai/kiv-llm-client/testing";
+import { fanout } from "../../src/assistant/fanout/feature.ts";
 import type { AssistantExtension } from "../../src/assistant/ports.ts";
 import { defineFeature } from "../../src/index.ts";
 import { positions } from "../../src/positions/feature.ts";
@@ -99,7 +100,7 @@ interface Setting extends ModelSourceOptions {
 export async function startChat(t: TestContext, { ports, env, ...script }: Setting = {}) {
   const server = await startTestServer(t, {
     env,
-    without: ports?.positions && [positions],
+    without: [...(ports?.positions ? [positions] : []), ...(ports?.positions || ports?.fanout ? [fanout] : [])],
     features: [defineFeature({ name: "ports", assistant: ports })],
   });
   const model = await addModelSource(t, server.owner, script);

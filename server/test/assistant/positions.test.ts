@@ -92,6 +92,7 @@ test("handed-over work is reported once, and never in the middle of a turn", asy
 test("the thread takes inbound notes, fenced for the model, and a meeting's plan once", async (t) => {
   const fanout: AssistantPorts["fanout"] = {
     planMeeting: async (_actor, { title, source }) => ({ batch_id: "b1", title, source, items: [] }),
+    confirm: () => assert.fail("nothing is confirmed here"),
     undoNotes: async (_actor, ids) => ids.length,
   };
   const { server, model } = await startChat(t, { answers: [{ text: "好。" }], ports: { fanout: () => fanout } });

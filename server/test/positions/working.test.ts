@@ -41,7 +41,7 @@ test("a fresh server: the wizard staffs customer care, a matter runs there, and 
 
   const chat = await Chat.open(owner);
   await chat.say("让客服整理售前咨询");
-  const [dispatch] = (await chat.messages()).at(-1)?.dispatches ?? [];
+  const [dispatch] = (await chat.messages()).findLast(({ dispatches }) => dispatches)?.dispatches ?? [];
   assert.deepEqual([dispatch?.position_name, dispatch?.duty_name], ["客服", "在线客服"]);
   // A model's wording must not pass for the person's own, which can approve a card.
   const kinds = (await settled(owner, dispatch?.matter_id ?? "")).map(({ kind }) => kind);

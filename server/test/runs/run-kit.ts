@@ -3,6 +3,7 @@ import type { RoleDefinition } from "@plenvaro/roles";
 import type { MatterEvent, Said } from "@plenvaro/work";
 import type { ModelCall, ScriptEntry } from "@quorvane-ai/kiv-llm-client/testing";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
+import { actionRetry } from "../../src/cards/action-retry/feature.ts";
 import { defineFeature, type Feature, type Tool } from "../../src/assembly/feature.ts";
 import { runs } from "../../src/runs/feature.ts";
 import {
@@ -40,7 +41,8 @@ export function toolsForAll<Module>(tools: Record<string, Tool<Module>>): Pick<F
 }
 
 export async function startWithModel(scope: Scope, answers: ScriptEntry[], features: Feature[] = []) {
-  const server = await startTestServer(scope, { features: [shop, ...features] });
+  const without = features.some(({ runs }) => runs?.retryTracker !== undefined) ? [actionRetry] : [];
+  const server = await startTestServer(scope, { features: [shop, ...features], without });
   return { server, owner: server.owner, model: await addModelSource(scope, server.owner, { answers }) };
 }
 

@@ -3,6 +3,7 @@ import { test } from "node:test";
 import type { RunRequest } from "@plenvaro/contracts/runs";
 import { defineFeature } from "../../src/assembly/feature.ts";
 import { runs } from "../../src/runs/feature.ts";
+import { skills } from "../../src/skills/feature.ts";
 import { startTestServer } from "../../src/testing/index.ts";
 import { draftFor } from "../cards/card-kit.ts";
 import { brandOf, calling, holderOf, openMatter, promptOf, settled, startWithModel, toolNamesOf } from "./run-kit.ts";
@@ -11,14 +12,14 @@ const section = (text: string, tail = false) => ({ id: text, name: text, order: 
 const skill = (name: string) => ({ name, load: "on_demand" as const });
 const ROLE = { id: "dtc.live-chat@2", skills: [skill("care"), skill("empty")], web_tools: ["web_search" as const] };
 
-test("while nothing fills the ports, a run has no skills, web search or browser", async (t) => {
+test("while nothing fills the ports, a run has no web search or browser", async (t) => {
   let request: RunRequest | undefined;
   const watcher = defineFeature({ name: "watcher", runs: { afterRun: (_module, end) => (request = end.request) } });
   const { server, model } = await startWithModel(t, [{ text: "好的。" }], [watcher]);
   const clerk = await holderOf(server, { ...ROLE, browser_scope: ["example.com"] });
   await settled(clerk, (await openMatter(clerk, "看看这 15 条")).id);
-  assert.ok(!toolNamesOf(await model.received(1)).some((name) => ["read_skill", "web_search"].includes(name)));
-  assert.deepEqual([request?.skills, request?.browser, request?.budget.max_tool_calls], [[], { open: false }, 42]);
+  assert.ok(!toolNamesOf(await model.received(1)).includes("web_search"));
+  assert.deepEqual([request?.browser, request?.budget.max_tool_calls], [{ open: false }, 42]);
 });
 
 test("a feature fills the ports of runs", async (t) => {
@@ -30,7 +31,6 @@ test("a feature fills the ports of runs", async (t) => {
       context: () => [{ id: "note", kind: "note", content: "Closed on Sundays" }],
       shownText: (_module, text) => text.replace("<tag/>", ""),
       afterRun: (_module, end) => (request = end.request),
-      skills: () => ({ tierOf: () => "company", textOf: (name) => (name === "care" ? " Be kind " : undefined) }),
       supportRules: () => ({ skills: ["care"], chatAnswering: (of) => `Chat about ${of}`, mailDraft: () => "Mail" }),
       browser: () => ({ grantOf: ({ doc_platforms }) => ({ open: doc_platforms.length === 0 }) }),
       docPlatforms: () => Promise.reject(new Error("offline")),
@@ -56,6 +56,9 @@ test("a feature fills the ports of runs", async (t) => {
   const answers = [{ toolCalls: [read(" care "), read("empty"), search, read("other"), read(7)] }];
   const { server, model } = await startWithModel(t, [...answers, { text: "好了。<tag/>" }], [filler]);
   await server.owner.patch("/v1/onboarding/profile", { vertical: "digital" });
+  const { registry } = await brandOf(server).use(skills);
+  const layer = { tier: "company", workspace_id: server.owner.workspace_id, version: "1.0.0" } as const;
+  registry.putFromMarkdown({ ...layer, markdown: "---\nname: care\n---\nBe kind" });
   const clerk = await holderOf(server, ROLE);
   const { id, run_id } = await openMatter(clerk, "再试一次");
 

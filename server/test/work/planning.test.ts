@@ -82,7 +82,8 @@ test("the home view counts today's cards, and a review those of its period", asy
   );
   const home = await homeOf(owner);
   assert.deepEqual(home.report, { ai_handled: 0, you_handled: 1, auto_sent: 0, blocked: 1 });
-  assert.deepEqual(home.today.due, { todos: 1, overdue: 1, cards_waiting: 1 });
+  // The morning has brought a plan card too.
+  assert.deepEqual(home.today.due, { todos: 1, overdue: 1, cards_waiting: 2 });
   assert.deepEqual([home.today.timeline.map(({ title }) => title), home.review?.id], [["Tuesday's"], day.id]);
   assert.deepEqual(await itemsOf(await server.addPerson(), "/v1/reviews"), []);
 });

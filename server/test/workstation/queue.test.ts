@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { BatchEntryResult, DeskSummary, Inbox } from "@plenvaro/api";
+import type { BatchEntryResult, DeskSummary, Inbox, InboxCardEntry } from "@plenvaro/api";
 import { defineFeature } from "../../src/assembly/feature.ts";
 import { dataOf, Person } from "../../src/testing/index.ts";
 import { workstation } from "../../src/workstation/feature.ts";
@@ -212,7 +212,8 @@ test("the inbox lists a person's cards of all positions, each with its main butt
   const proposer = { kind: "person", id: server.owner.person_id } as const;
   const choice = await cardsOf(server).propose(draftFor([support], {}, { ...asking, proposer }));
   await propose({ kind: "daily_report" });
-  const inbox = (query = "") => dataOf(support.get<Inbox>(`/v1/inbox${query}`));
+  const inbox = (query = "") =>
+    dataOf(support.get<Omit<Inbox, "items"> & { items: InboxCardEntry[] }>(`/v1/inbox${query}`));
 
   const { items, counts, team } = await inbox();
   assert.deepEqual(Object.fromEntries(items.map(({ card, tag, primary }) => [card.id, `${tag} ${primary}`])), {

@@ -1,5 +1,5 @@
 import { dayRange, localDate, type LocalNow, type TimeRange } from "../local-time.ts";
-import type { DailyPlan } from "../records/planning.ts";
+import type { DailyPlan, PlanDraft } from "../records/planning.ts";
 import { inProgress } from "../todos/in-progress.ts";
 import { inbox } from "../todos/todos.ts";
 import type { WorkContext } from "../work-context.ts";
@@ -27,12 +27,22 @@ export function todayPlan(work: WorkContext, request: PlanRequest): DailyPlan {
   const stored = work.store.findPlan(work.workspace_id, person_id, localDate(local));
   if (stored && (!refresh || hasAdoptionBegun(work, stored))) return stored;
   const draft = draftPlan({ ...request, ...local, inbox: inbox(work, person_id) });
-  const in_progress = inProgress(work);
+  return storeDraft(work, draft, position_id, stored);
+}
+
+/** Makes a draft from an earlier day today's plan. Nothing when it is for another day, or the person has a plan. */
+export function planFromDraft(work: WorkContext, draft: PlanDraft): DailyPlan | undefined {
+  const { person_id, date } = draft;
+  if (date !== todayDate(work) || work.store.findPlan(work.workspace_id, person_id, date)) return undefined;
+  return storeDraft(work, draft);
+}
+
+function storeDraft(work: WorkContext, draft: PlanDraft, position_id?: string, stored?: DailyPlan): DailyPlan {
   const { kept } = filterCollidingSuggestions({
-    ...local,
+    ...work.localNow(),
     suggestions: draft.suggestions,
-    in_progress,
-    person_id,
+    in_progress: inProgress(work),
+    person_id: draft.person_id,
     position_id,
   });
   return savePlan(work, {

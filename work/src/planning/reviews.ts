@@ -26,6 +26,7 @@ export interface ReviewFacts extends LocalNow, Pick<Review, "person_id" | "perio
   meetings: readonly CalendarItem[];
   duplicates?: JsonObject[] | undefined;
   lessons?: JsonObject[] | undefined;
+  digests?: JsonObject | undefined;
   /** Its `now` lies in the day that is planned. */
   tomorrow: Omit<PlanFacts, "person_id" | "goals" | "tz_offset_minutes">;
 }
@@ -44,7 +45,7 @@ export function battleReport(outcomes: readonly CardOutcome[]): BattleReport {
 }
 
 export function buildReview(facts: ReviewFacts): ReviewDraft {
-  const { person_id, period, goals, todos, duplicates, lessons } = facts;
+  const { person_id, period, goals, todos, duplicates, lessons, digests } = facts;
   return {
     person_id,
     period,
@@ -52,7 +53,7 @@ export function buildReview(facts: ReviewFacts): ReviewDraft {
     goals: goals.map(({ goal_id, title, status, progress_pct }) => given({ goal_id, title, status, progress_pct })),
     todos: { total: todos.length, done: todos.filter(({ status }) => status === "done").length },
     meetings: facts.meetings.length,
-    ...given({ duplicates, lessons }),
+    ...given({ duplicates, lessons, digests }),
     next_plan_draft: draftNextPlan(facts),
     created_at: facts.now,
   };

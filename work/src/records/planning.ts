@@ -88,6 +88,7 @@ export interface Review {
   /** Findings of other features, stored as they gave them. */
   duplicates?: JsonObject[];
   lessons?: JsonObject[];
+  digests?: JsonObject;
   next_plan_draft: Pick<PlanDraft, "suggestions"> & Partial<PlanDraft>;
   approval_item_id?: string;
   created_at: string;

@@ -16,6 +16,8 @@ export type MatterFilter = Filter<{
   goal_id: string;
   status: readonly MatterStatus[];
   participant: string;
+  /** The id of a thread that it pins. */
+  thread: string;
   visible_to: Viewer;
   archived: boolean;
   asks: boolean;
@@ -78,7 +80,7 @@ export function listPlaceOf({ id, context }: Matter): ListPlace {
 
 /** The conditions on a matter's own row. `archived`, `after` and `visible_to` pick the stretch of an index to read. */
 export function matchMatter(filter: MatterFilter): Conditions {
-  const { participant } = filter;
+  const { participant, thread } = filter;
   return [
     equals("workspace_id", filter.workspace_id),
     equals("position_id", filter.position_id),
@@ -91,6 +93,7 @@ export function matchMatter(filter: MatterFilter): Conditions {
       "EXISTS (SELECT 1 FROM matter_ties WHERE matter_id = matters.id AND tie = ?)",
       TIES.participant(participant),
     ],
+    thread !== undefined && ["id IN (SELECT matter_id FROM matter_ties WHERE tie = ?)", TIES.thread(thread)],
   ];
 }
 

@@ -15,6 +15,8 @@ export const TIES = {
   participant: (person_id: string) => `participant:${person_id}`,
   receiver: (person_id: string) => `receiver:${person_id}`,
   position: (assignment_id: string) => `position:${assignment_id}`,
+  /** Leads to no person: by it a mail finds its conversation. */
+  thread: (thread_id: string) => `thread:${thread_id}`,
   /** Neither a participant nor a receiver. Whether somebody holds its position is known only when it is read. */
   unattended: "unattended",
 };
@@ -24,7 +26,8 @@ export function tiesOfMatter(matter: Matter): string[] {
   const people = [...new Set(matter.context.participants)].map(TIES.participant);
   if (receiver !== undefined) people.push(TIES.receiver(receiver));
   const position = matter.position_id === undefined ? [] : [TIES.position(matter.position_id)];
-  return [...(people.length > 0 ? people : [TIES.unattended]), ...position];
+  const threads = matter.context.pinned.filter(({ type }) => type === "thread").map(({ id }) => TIES.thread(id));
+  return [...(people.length > 0 ? people : [TIES.unattended]), ...position, ...threads];
 }
 
 export function tiesOfViewer({ person_id, position_ids }: Viewer): string[] {

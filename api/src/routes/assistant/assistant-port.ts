@@ -10,6 +10,8 @@ import type {
   InboundNote,
   TopicView,
   TurnFrame,
+  FanoutPick,
+  FanoutPlan,
 } from "./chat-views.ts";
 
 /** `data` is base64, here and in an image. */
@@ -84,6 +86,10 @@ export interface AssistantPort extends TurnPort<TurnInput, TurnFrame> {
   /** Straight to a position, without the model. */
   handOff(actor: Actor, session_id: string, target: PositionTarget, said: SaidInput): Promise<HandOff>;
   inboundNotes(actor: Actor): InboundNote[];
+  confirmFanout(
+    actor: Actor,
+    request: { session_id: string; batch_id: string; picks: FanoutPick[] },
+  ): Promise<{ plan: FanoutPlan }>;
   undoFanoutNotes(actor: Actor, session_id: string, batch_id: string): Promise<{ summary: ChatMessageView }>;
   memories(actor: Actor, query?: string): AssistantMemory[];
   forget(actor: Actor, memory_id: string): Promise<{ deleted: boolean }>;

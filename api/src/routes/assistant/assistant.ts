@@ -1,4 +1,6 @@
+import { z } from "zod";
 import { queryText } from "../../gateway/query-values.ts";
+import { body } from "../../gateway/request-body.ts";
 import { param } from "../../gateway/request-context.ts";
 import type { Route } from "../../gateway/route.ts";
 import { queryParam } from "../cards/card-requests.ts";
@@ -74,8 +76,25 @@ export function assistantRoutes(portOf: AssistantPortOf): Route[] {
 }
 
 /** For a server on which the assistant can split work among positions. */
+const ItemPick = z.object({ id: z.string(), position_id: z.string().optional(), skip: z.boolean().optional() });
+const ConfirmBody = z.object({ picks: z.array(ItemPick).max(100).default([]) });
+
 export function fanoutRoutes(portOf: AssistantPortOf): Route[] {
   return [
+    assistantRoute(portOf)(
+      {
+        method: "post",
+        path: "/sessions/:id/fanouts/:batch_id/confirm",
+        operationId: "confirmFanout",
+        summary: "就这样：把一批分派计划分下去",
+        body: ConfirmBody,
+        returns: "{ plan }",
+      },
+      async ({ port, actor, id, context }) => {
+        const { picks } = await body(context, ConfirmBody);
+        return port.confirmFanout(actor, { session_id: id, batch_id: param(context, "batch_id"), picks });
+      },
+    ),
     assistantRoute(portOf)(
       {
         method: "post",

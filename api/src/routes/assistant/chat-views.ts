@@ -71,7 +71,46 @@ export interface FanoutPlan {
   batch_id: string;
   title: string;
   source: { name: string; kind: string; meeting_id?: string };
-  items: JsonObject[];
+  items: FanoutItemView[];
+  /** Those among which the person can pick. */
+  positions?: { position_id: string; name: string }[];
+  /** Of a meeting. */
+  summary?: string;
+  followups?: JsonObject[];
+}
+
+export interface FanoutItemView {
+  id: string;
+  kind: "task" | "note" | "memory";
+  text: string;
+  why?: string;
+  due?: string;
+  quote?: string;
+  position_id?: string;
+  position_name?: string;
+  role_id?: string;
+  duty_name?: string;
+  /** A note for the whole brand. */
+  brand?: true;
+  /** It is held until the person picks a position. */
+  unsure?: { reason: string };
+  /** What a meeting's processor held it for. */
+  flags?: string[];
+  skipped?: boolean;
+  /** When sending it was first begun. */
+  tried_at?: string;
+  /** Why that failed. */
+  error?: string;
+  sent?: { matter?: { id: string; title: string }; note_card_id?: string; memory_id?: string };
+  /** The chat has said that it was sent. */
+  told?: true;
+}
+
+/** What a person changes about one item when they confirm a plan. */
+export interface FanoutPick {
+  id: string;
+  position_id?: string;
+  skip?: boolean;
 }
 
 export interface FanoutSummary {

@@ -10,6 +10,28 @@ export interface CardView extends Omit<ApprovalItem, "deliveries"> {
   /** Present where approving won't really carry the change out. */
   wiring?: { state: "demo" | "not_wired"; reason: string; notice?: { todo: boolean } };
   execution?: ExecutionOutcome;
+  /** In the list of past cards. */
+  history?: CardHistory;
+  /** In the answer to a decision. */
+  followed?: FollowedCards;
+}
+
+export interface CardHistory {
+  /** Cards about the same target share it. */
+  target_key?: string;
+  /** The cards whose place this one took. */
+  replaces: string[];
+  /** The first card of the page that has the same target or stands in the same line of replacements. */
+  folded_under?: string;
+  /** Why a draft can't be staged again. */
+  restage_hold?: string;
+}
+
+/** The cards that were refused or put off together with the leader. The leader's "follow-undo" brings them back. */
+export interface FollowedCards {
+  leader_id: string;
+  ids: string[];
+  titles: string[];
 }
 
 export interface QueueQuery extends PageQuery {

@@ -1,3 +1,4 @@
+import type { MessageAddress, MessageThread, Suggestion } from "@plenvaro/channels/messages";
 import type { Actor } from "@plenvaro/contracts";
 import type { OntologyObject } from "@plenvaro/core";
 import type {
@@ -114,8 +115,29 @@ export interface CardRow {
 
 export type InboxCardEntry = InboxEntry & CardRow & { card: DeckCard; proposed_by_name?: string };
 
+/** A conversation that nobody has taken. */
+export interface MailRow extends Pick<
+  MessageThread,
+  | "thread_id"
+  | "subject"
+  | "summary"
+  | "kind"
+  | "kind_confidence"
+  | "priority"
+  | "last_at"
+  | "triage_failed"
+  | "injection_suspected"
+  | "source"
+  | "dm_meta"
+> {
+  message_id: string;
+  from: MessageAddress;
+  account?: string;
+  suggest?: Suggestion;
+}
+
 export interface Inbox {
-  items: InboxCardEntry[];
+  items: (InboxCardEntry | (InboxEntry & { type: "mail"; mail: MailRow }))[];
   /** Of the whole inbox, whatever the filter. */
   counts: InboxCounts;
   team?: Omit<InboxTeam, "nameOf">;

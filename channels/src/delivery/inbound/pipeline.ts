@@ -218,7 +218,7 @@ export class ChannelInboundPipeline {
 }
 
 /** A mail's key in the intake ledger is its Message-ID. */
-function intakeKeyOf(dedupe_key: string): string | undefined {
+export function intakeKeyOf(dedupe_key: string): string | undefined {
   return dedupe_key.startsWith(MAIL_KEY_PREFIX) ? dedupe_key.slice(MAIL_KEY_PREFIX.length) : undefined;
 }
 

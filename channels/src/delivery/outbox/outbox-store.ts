@@ -68,6 +68,12 @@ export class SqliteOutboxStore {
     return this.select(where, workspace_id, idempotency_key)[0];
   }
 
+  keysStartingWith(workspace_id: string, prefix: string): string[] {
+    const where = "workspace_id = ? AND idempotency_key >= ? AND idempotency_key < ? ORDER BY rowid";
+    const rows = this.select(where, workspace_id, prefix, `${prefix}\u{10ffff}`);
+    return [...new Set(rows.map(({ idempotency_key }) => idempotency_key))];
+  }
+
   /** The row of a message that we sent, by the id that we gave it or the one that the provider did. */
   byMessageId(message_id: string): OutboxRow | undefined {
     return this.select("(message_id = ? OR external_id = ?) ORDER BY rowid DESC LIMIT 1", message_id, message_id)[0];

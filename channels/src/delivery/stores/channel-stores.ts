@@ -1,4 +1,4 @@
-import { type AtRestState, openStore, type StoreOptions } from "@plenvaro/core";
+import { type AtRestState, openStore, Store, type StoreOptions } from "@plenvaro/core";
 import { CHANNELS_FILE, CHANNELS_MIGRATIONS } from "../../migrations.ts";
 import type { InboundEvent } from "../inbound/inbound-event.ts";
 import { SqliteOutboxStore } from "../outbox/outbox-store.ts";
@@ -20,9 +20,10 @@ export interface ChannelStores {
   close(): void;
 }
 
-export function createSqliteChannelStores(options: StoreOptions = {}): ChannelStores {
+export function createSqliteChannelStores(source: Store | StoreOptions = {}): ChannelStores {
   // A claim that a power cut took back would let its message leave twice.
-  const store = openStore(CHANNELS_FILE, CHANNELS_MIGRATIONS, { fullSync: true, ...options });
+  const store =
+    source instanceof Store ? source : openStore(CHANNELS_FILE, CHANNELS_MIGRATIONS, { fullSync: true, ...source });
   store.exec("PRAGMA secure_delete = ON");
   const queue = new SqliteQueueStore(store);
   const dedupe = new SqliteDedupeStore(store);

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { type AtRestState, openStore, type Store, type StoreOptions } from "@plenvaro/core";
+import { type AtRestState, openStore, Store, type StoreOptions } from "@plenvaro/core";
 import { RAW_FILE, RAW_MIGRATIONS } from "../../migrations.ts";
 
 /** "redact": the raw store gets the scrubbed text; "keep": the text as it came. */
@@ -36,8 +36,8 @@ const TABLE = "raw_records";
 export class SqliteRawStore {
   private readonly store: Store;
 
-  constructor(options: StoreOptions = {}) {
-    this.store = openStore(RAW_FILE, RAW_MIGRATIONS, options);
+  constructor(source: Store | StoreOptions = {}) {
+    this.store = source instanceof Store ? source : openStore(RAW_FILE, RAW_MIGRATIONS, source);
     // What is erased must not stay behind in the file's free pages.
     this.store.exec("PRAGMA secure_delete = ON");
   }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { openStore, type AtRestState, type Store, type StoredRecords, type StoreOptions } from "@plenvaro/core";
+import { openStore, type AtRestState, Store, type StoredRecords, type StoreOptions } from "@plenvaro/core";
 import { BUILTIN_LABELS, type MessageLabel } from "../labels.ts";
 import type { MessageRecord } from "../message.ts";
 import type { MessageQuery } from "../query.ts";
@@ -30,8 +30,8 @@ export class SqliteMessageStore {
   private readonly trustedRows: Table<{ id: string; address: string }>;
   private readonly correctionRows: Table<TriageCorrection>;
 
-  constructor(options: StoreOptions = {}) {
-    const file = openStore(MESSAGES_FILE, MESSAGE_MIGRATIONS, options);
+  constructor(source: Store | StoreOptions = {}) {
+    const file = source instanceof Store ? source : openStore(MESSAGES_FILE, MESSAGE_MIGRATIONS, source);
     file.exec("PRAGMA secure_delete = ON");
     this.file = file;
     this.rows = new MessageRows(file);

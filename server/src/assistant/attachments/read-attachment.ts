@@ -6,6 +6,7 @@ import { parseAttachmentRef, unreadLine } from "./placeholders.ts";
 
 const ATTACHMENT_PART_CHARS = 6_000;
 const MAX_ARGUMENT_CHARS = 200;
+const REPORT_WORDS = { done: "做完了", decide: "等你拍板", failed: "没做成" };
 
 export const READ_ATTACHMENT: ToolSpec = {
   name: "read_attachment",
@@ -80,14 +81,17 @@ function excerpt(name: string, parts: string[], part: number | undefined, query:
 /** What came of the file before the person spoke again. */
 function relatedLines(following: Message[]): string[] {
   const end = following.findIndex(({ role }) => role === "user");
-  return following.slice(0, end < 0 ? undefined : end).flatMap(({ dispatches = [], report, text }) => {
-    const lines = dispatches.map(
-      ({ matter_id, position_name, title }) => `- 事项 ${matter_id}：交给了${position_name}，${title}`,
-    );
-    if (!report) return lines;
-    const card = report.approval_item_id ? `（卡片 ${report.approval_item_id}）` : "";
-    return [...lines, `- 事项 ${report.matter_id} 的回报${card}：${cutText(text, MAX_ARGUMENT_CHARS)}`];
-  });
+  const related = following.slice(0, end < 0 ? undefined : end).flatMap(relatedOfMessage);
+  return related.map(({ ref, gist }) => `- ${ref}：${gist}`);
+}
+
+function relatedOfMessage({ dispatches = [], report }: Message): { ref: string; gist: string }[] {
+  const related = dispatches.map(({ matter_id, title }) => ({ ref: `事项 ${matter_id}`, gist: title }));
+  if (!report) return related;
+  const { kind, matter_id, position_name, approval_item_id } = report;
+  related.push({ ref: `事项 ${matter_id}`, gist: `${position_name}${REPORT_WORDS[kind]}` });
+  if (approval_item_id) related.push({ ref: `卡片 ${approval_item_id}`, gist: `${REPORT_WORDS[kind]}的那张卡` });
+  return related;
 }
 
 function argumentOf(value: JsonValue | undefined): string {

@@ -27,7 +27,7 @@ export function openChatStore(store: Store) {
     role: message.role,
     inbound_id: message.inbound?.message_id,
     meeting_id: message.fanout?.source.meeting_id,
-    batch_id: message.fanout_summary?.batch_id,
+    batch_id: (message.fanout_summary ?? message.fanout)?.batch_id,
   }));
   const images = store.records("images", (row: { id: string; session_id: string; images: ChatImage[] }) => ({
     session_id: row.session_id,
@@ -104,7 +104,9 @@ export function openChatStore(store: Store) {
     meetingPlan: (session_id: string, meeting_id: string): Message | undefined =>
       messagesWhere("session_id = ? AND meeting_id = ?", session_id, meeting_id)[0],
     fanoutSummary: (session_id: string, batch_id: string): Message | undefined =>
-      messagesWhere("session_id = ? AND batch_id = ?", session_id, batch_id)[0],
+      messagesWhere("session_id = ? AND batch_id = ?", session_id, batch_id).find((found) => found.fanout_summary),
+    fanoutPlan: (session_id: string, batch_id: string): Message | undefined =>
+      messagesWhere("session_id = ? AND batch_id = ?", session_id, batch_id).find((found) => found.fanout),
     addMessage(fields: Omit<Message, "seq" | "images"> & { images?: ChatImage[] }): Message {
       const { id, session_id, images: pictures } = fields;
       const message = { ...fields, seq: nextMessageSeq(session_id), images: pictures?.map(({ mime }) => ({ mime })) };

@@ -26,7 +26,7 @@ export interface MeetingResult {
 }
 
 /** What other features tell a person through their assistant. */
-export interface ThreadPosts extends Pick<AssistantPort, "inboundNotes" | "undoFanoutNotes"> {
+export interface ThreadPosts extends Pick<AssistantPort, "inboundNotes" | "confirmFanout" | "undoFanoutNotes"> {
   /** For a message that no position covers. */
   postInbound(actor: Actor, facts: InboundFacts): void;
   postAssistantNote(actor: Actor, note: { text: string; inbound: InboundNote }): void;
@@ -61,6 +61,11 @@ export function createThreadPosts(
       if (!plan || isPosted()) return undefined;
       chats.say(threadId(actor), { text: meetingPlanText(title, items), fanout: plan });
       return plan;
+    },
+
+    async confirmFanout(actor, request) {
+      if (!fanout) throw new ApiError("not_implemented", "这里没有「助理」");
+      return fanout.confirm(actor, request);
     },
 
     async undoFanoutNotes(actor, session_id, batch_id) {

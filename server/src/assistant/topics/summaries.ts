@@ -14,10 +14,10 @@ export type TopicDispatch = Pick<DispatchView, "matter_id" | "title" | "position
 /** Each matter once. */
 export function dispatchesOf(rows: Message[]): TopicDispatch[] {
   const byMatter = new Map<string, TopicDispatch>();
-  for (const { dispatches = [], fanout } of rows) {
+  for (const { dispatches = [], fanout, fanout_summary: batch = fanout } of rows) {
     for (const { matter_id, title, position_name } of dispatches) {
       if (byMatter.has(matter_id)) continue;
-      byMatter.set(matter_id, { matter_id, title, position_name, ...(fanout && { batch_id: fanout.batch_id }) });
+      byMatter.set(matter_id, { matter_id, title, position_name, ...(batch && { batch_id: batch.batch_id }) });
     }
   }
   return [...byMatter.values()];

@@ -1,9 +1,11 @@
 import type { Actor } from "@plenvaro/contracts";
+import type { FanoutPosition } from "@plenvaro/roles";
 import type { AssistantPorts, Position, WorkRequest } from "../../assistant/ports.ts";
 import { ownDuties, type HeldPosition } from "../held-positions.ts";
 import { openMattersOf } from "../matters/board.ts";
 import type { PositionsContext } from "../positions-context.ts";
-import { handOver, handToPosition, workablePositions } from "./hand-over.ts";
+import { handOver, handToPosition, profileOf, workablePositions } from "./hand-over.ts";
+import { progressOf } from "./progress.ts";
 import { matterProgress, myPendingCards, recentSent, workOverview } from "./read-tools.ts";
 import type { WorkTools } from "./tool-specs.ts";
 
@@ -11,6 +13,8 @@ import type { WorkTools } from "./tool-specs.ts";
 export interface AssistantDesk {
   mine(actor: Actor): Position[];
   open: AssistantPorts["positions"]["open"];
+  progressOf: AssistantPorts["progress"]["progressOf"];
+  fanoutPositions(actor: Actor): FanoutPosition[];
   tools: WorkTools;
 }
 
@@ -22,6 +26,9 @@ export function createAssistantDesk(context: PositionsContext): AssistantDesk {
       const { matter } = await handOver(context, { person_id, position_id, role_id, summary }, media);
       return { matter_id: matter.id, title: matter.title, role_id: matter.role_id };
     },
+
+    progressOf: (actor, dispatch) => progressOf(context, actor, dispatch),
+    fanoutPositions: ({ person_id }) => workablePositions(context, person_id).map((held) => profileOf(context, held)),
 
     tools: {
       work_overview: (call) => workOverview(context, call),

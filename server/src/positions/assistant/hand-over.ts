@@ -7,6 +7,7 @@ import {
   OWNER_POSITION_ID,
   resolveFanoutDraft,
   routeProfileOf,
+  type FanoutPosition,
 } from "@plenvaro/roles";
 import type { AssistantTool, AssistantToolCall, WorkMedia } from "../../assistant/ports.ts";
 import { heldPositions, ownDuties, type HeldPosition } from "../held-positions.ts";
@@ -76,13 +77,16 @@ export async function handToPosition(
 /** The one that the text names or is about. Failing that, the only working position, or else the general one. */
 function positionsFitting(context: PositionsContext, held: HeldPosition[], text: string): HeldPosition[] {
   const working = held.filter(({ general }) => !general);
-  const profiles = working.map((position) => ({
-    ...namesOf(context, position),
-    duties: ownDuties(position).map(({ role_id }) => routeProfileOf(context.chart.requireRole(role_id))),
-  }));
+  const profiles = working.map((position) => profileOf(context, position));
   const position_id = resolveFanoutDraft(profiles, { kind: "task", text })?.position_id;
   if (position_id !== undefined) return held.filter((position) => position.position_id === position_id);
   return working.length > 0 ? working : held;
+}
+
+/** What a piece of work is matched against. */
+export function profileOf(context: PositionsContext, position: HeldPosition): FanoutPosition {
+  const duties = ownDuties(position).map(({ role_id }) => routeProfileOf(context.chart.requireRole(role_id)));
+  return { ...namesOf(context, position), duties };
 }
 
 function namesOf({ chart }: PositionsContext, { position_id: id, name }: HeldPosition) {

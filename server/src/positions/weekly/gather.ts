@@ -1,5 +1,6 @@
 import { holdsOwnerRole } from "@plenvaro/api";
 import type { ApprovalItem, EventEnvelope } from "@plenvaro/contracts";
+import { membersOf } from "@plenvaro/contracts/cards";
 import type { PositionWeeklyReport } from "@plenvaro/contracts/reports";
 import { USAGE_EVENT, type UsagePayload } from "@plenvaro/model-gateway";
 import { isWorkspaceBaseRole, type Assignment } from "@plenvaro/roles";
@@ -87,14 +88,15 @@ function runFacts({ work }: PositionsContext, events: EventEnvelope[], drafts: A
   const draftsByRun = Map.groupBy(drafts, ({ evidence }) => evidence.run_id);
   const runs = new Map<string, RunFact>();
   const latestOfMatter = new Map<string, RunFact>();
-  for (const { type, correlation } of events) {
+  for (const { type, correlation, payload } of events) {
     const { run_id = "", work_item_id: matter_id = "" } = correlation;
     const known = runs.get(run_id);
     if (known) known.failed = true;
     if (type !== "run.started") continue;
+    const ofMatter = work.getMatter(matter_id)?.kind === "conversation" ? "inbound" : "chat";
     const run: RunFact = {
       run_id,
-      origin: work.getMatter(matter_id)?.kind === "conversation" ? "inbound" : "chat",
+      origin: membersOf(payload).origin === "schedule" ? "schedule" : ofMatter,
       after_failure: latestOfMatter.get(matter_id)?.failed,
       drafts: draftsByRun.get(run_id)?.length ?? 0,
     };

@@ -4,7 +4,7 @@ import { webOf, type RoleDefinition } from "@plenvaro/roles";
 import type { Brand } from "../../assembly/brand.ts";
 import { estimateBatchItems, runBudgetCaps } from "../limits/budget-caps.ts";
 import type { LiveRun } from "../live/live-run.ts";
-import type { RunOpening } from "../run-part.ts";
+import type { ReplyDefaults, RunOpening } from "../run-part.ts";
 import { runHooks, runPort } from "../run-parts.ts";
 import { offeredTools } from "../tools/offered-tools.ts";
 import { runBrowserFor } from "./browser-grant.ts";
@@ -30,6 +30,7 @@ export async function buildRunRequest(run: LiveRun): Promise<RunRequest> {
   const tools = offeredTools(brand, role);
   const webTools = role.web_tools.filter((name) => tools.allow.includes(name));
   const mayRefund = role.actions.some(({ change_kind }) => change_kind === "refund");
+  const reply = matter.kind === "conversation" ? await runPort(brand, "replyDefaults")?.(opening) : undefined;
   return {
     id,
     kind: matter.kind,
@@ -41,7 +42,7 @@ export async function buildRunRequest(run: LiveRun): Promise<RunRequest> {
     tools,
     persona: { sections: await sectionsOf(brand, opening, vertical) },
     skills: await skillsOf(brand, opening),
-    context: [...(await ofAll(runHooks(brand, "context"), opening)), ...ownContext(run, time_zone)],
+    context: [...(await ofAll(runHooks(brand, "context"), opening)), ...ownContext(run, time_zone, reply)],
     turns: [...conversation.prior.map(recordOfTurn), ...conversation.opening],
     expectations: { outputs: mayRefund ? ["answer", "draft", "staged_change"] : ["answer", "draft"] },
     prior_cards: conversation.hasCards,
@@ -73,7 +74,11 @@ async function skillsOf(brand: Brand, { role, actor }: RunOpening): Promise<RunS
   return registry ? role.skills.map((skill) => ({ ...skill, tier: registry.tierOf(skill.name, actor) })) : [];
 }
 
-function ownContext({ matter, conversation, host }: LiveRun, companyTz: string | undefined): ContextItem[] {
+function ownContext(
+  { matter, conversation, host }: LiveRun,
+  companyTz: string | undefined,
+  reply: ReplyDefaults | undefined,
+): ContextItem[] {
   const { id, title, context } = matter;
   const source_ref = { type: "matter", id };
   const summary = [`这件事：${title}`, ...(context.summary ? [`进展：${context.summary}`] : [])].join("\n");
@@ -83,7 +88,7 @@ function ownContext({ matter, conversation, host }: LiveRun, companyTz: string |
     matterHistoryItem({ turns: conversation.prior, budgetTokens: HISTORY_TOKENS, matter_id: id }),
     { id, kind: "matter_summary", source_ref, content: isOurs ? summary : EXTERNAL_FENCE.fencePayload(summary) },
     timeContextItem({ now: host.brand.clock.now(), companyTz }),
-    { id, kind: "thread", source_ref, content: conversation.brief },
+    { id, kind: "thread", source_ref, content: reply ? { ...reply, body: conversation.brief } : conversation.brief },
   ].filter((item) => item !== undefined);
 }
 

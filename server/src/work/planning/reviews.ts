@@ -1,23 +1,29 @@
 import type { Actor } from "@plenvaro/contracts";
 import { DAY_MS } from "@plenvaro/contracts/durations";
-import { buildReview, type Period, type Review, type ReviewKind } from "@plenvaro/work";
-import { zoneOf } from "../../assembly/brand-zone.ts";
+import { buildReview, dayRange, type Period, type Review, type ReviewKind } from "@plenvaro/work";
+import { offsetOf, zoneOf } from "../../assembly/brand-zone.ts";
 import type { DeskContext } from "../desk-context.ts";
 import { outcomesIn, waitingCards } from "../own-cards.ts";
 import { currentProgress } from "./goals.ts";
 import { calendarOf } from "./own-calendar.ts";
 
-export async function createReview(desk: DeskContext, actor: Actor, kind: ReviewKind): Promise<Review> {
+/** Of the period in which `now` lies. A review that comes late names the time at which it was due. */
+export async function createReview(
+  desk: DeskContext,
+  actor: Actor,
+  kind: ReviewKind,
+  now = desk.work.now(),
+): Promise<Review> {
   const { brand, work, slots } = desk;
   const { person_id } = actor;
-  const now = work.now();
-  const today = work.todayRange();
+  const tz_offset_minutes = offsetOf(brand, now);
+  const today = dayRange({ now, tz_offset_minutes });
   const period = reviewWindow(kind, now, today.to, slots.reportTz?.(brand) ?? zoneOf(brand));
   const duplicates = kind === "day" ? undefined : await slots.duplicates?.(brand, kind);
   const draft = buildReview({
     now,
     person_id,
-    tz_offset_minutes: work.tz_offset_minutes,
+    tz_offset_minutes,
     period: { kind, ...period },
     goals: await currentProgress(desk, actor),
     outcomes: outcomesIn(brand, person_id, { from: period.start, to: period.end }),
@@ -25,6 +31,7 @@ export async function createReview(desk: DeskContext, actor: Actor, kind: Review
     meetings: await calendarOf(desk, actor, today, ["meeting"]),
     duplicates: duplicates?.length ? duplicates : undefined,
     lessons: await slots.lessons?.(brand, actor),
+    digests: kind === "week" ? await slots.digests?.(brand, actor, { from: period.start, to: period.end }) : undefined,
     tomorrow: {
       now: new Date(Date.parse(now) + DAY_MS).toISOString(),
       inbox: work.inbox(person_id),

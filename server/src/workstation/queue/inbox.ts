@@ -7,6 +7,7 @@ import {
   filterInbox,
   inboxCounts,
   inboxUrgencyOfCard,
+  inboxUrgencyOfMail,
   isQueueCard,
   projectCard,
   sortInbox,
@@ -28,9 +29,10 @@ export async function inboxOf(desk: DeskContext, caller: DeskCaller, filter: Inb
   const { brand, slots } = desk;
   const team = await inboxTeamOf({ teamInbox: slots.teamInbox?.(brand) }, caller);
   const { hidden_positions } = (await brand.use(work)).inboxShow.get(caller.person_id);
-  const entries = (await entriesOf(desk, caller))
+  const cards = (await entriesOf(desk, caller))
     .filter(({ position }) => position === undefined || !hidden_positions.includes(position))
     .map((entry) => ({ ...entry, proposed_by_name: team?.nameOf(entry.card.detail.proposer.id) }));
+  const entries = [...cards, ...(await mailEntriesOf(desk))];
   return {
     items: sortInbox(filterInbox(entries, filter)),
     counts: inboxCounts(entries),
@@ -61,6 +63,17 @@ async function entriesOf(desk: DeskContext, caller: DeskCaller): Promise<InboxCa
     const item = items[index];
     return item ? { ...entryOf(card, context.now, offset), ...cardRow(card, item), card } : [];
   });
+}
+
+async function mailEntriesOf({ brand, slots }: DeskContext): Promise<Inbox["items"]> {
+  const [now, offset] = [brand.clock.now(), offsetOf(brand)];
+  return ((await slots.mail?.(brand)) ?? []).map((mail) => ({
+    type: "mail",
+    urgency: inboxUrgencyOfMail(mail, now, offset),
+    source: mail.source === "chat" ? "chat" : "mail",
+    at: mail.last_at,
+    mail,
+  }));
 }
 
 function entryOf(card: DeckCard, now: string, offsetMinutes: number): InboxEntry {

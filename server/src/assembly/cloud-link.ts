@@ -1,0 +1,57 @@
+import { cloudBaseUrl } from "@plenvaro/contracts/cloud/addresses";
+import { parseHostedEnv } from "@plenvaro/contracts/cloud/hosted-env";
+import type { Brand } from "./brand.ts";
+
+/** The record among a brand's secrets that linking a cloud account stores. Its field `token` is the credential. */
+export const CLOUD_TOKEN_SECRET_ID = "cloud:link";
+
+export const NOT_LINKED = "这个品牌还没有关联 Plenvaro 账号。先在设置里关联，再用云上的功能。";
+
+/** How one brand reaches the Plenvaro cloud. */
+export interface CloudLink {
+  /** Without trailing slashes. */
+  base: string;
+  token: string;
+}
+
+/** Nothing while the brand isn't linked. Ask anew for each call: a link comes and goes while the server runs. */
+export function cloudLinkOf(brand: Pick<Brand, "id" | "secrets" | "server">): CloudLink | undefined {
+  const { env, report } = brand.server;
+  const hosted = parseHostedEnv(env);
+  if (hosted?.ok && hosted.config.workspace_id === brand.id) {
+    return { base: hosted.config.cloud_base_url, token: hosted.config.cloud_token };
+  }
+  if (!brand.secrets.available) return undefined;
+  try {
+    const token = brand.secrets.get(CLOUD_TOKEN_SECRET_ID)?.token;
+    return token ? { base: cloudBaseUrl(env), token } : undefined;
+  } catch (error) {
+    report(`reading the cloud link of ${brand.id}`, error);
+    return undefined;
+  }
+}
+
+export interface CloudCall {
+  method?: "GET" | "POST" | "PUT" | "DELETE";
+  json?: unknown;
+  /** In place of `json`. Its `type` is the content type. */
+  body?: Blob;
+  /** Covers the reading of the answer too. */
+  timeoutMs?: number;
+  signal?: AbortSignal | undefined;
+}
+
+const CLOUD_TIMEOUT_MS = 15_000;
+
+/** Gives the answer whatever its status; throws without one. A redirect is refused, since it could carry off the token. */
+export function callCloud({ base, token }: CloudLink, path: string, call: CloudCall = {}): Promise<Response> {
+  const body = call.json === undefined ? call.body : new Blob([JSON.stringify(call.json)], { type: "application/json" });
+  const deadline = AbortSignal.timeout(call.timeoutMs ?? CLOUD_TIMEOUT_MS);
+  return fetch(base + path, {
+    method: call.method ?? (body ? "POST" : "GET"),
+    headers: { authorization: `Bearer ${token}` },
+    body: body ?? null,
+    redirect: "error",
+    signal: call.signal ? AbortSignal.any([call.signal, deadline]) : deadline,
+  });
+}

@@ -1,0 +1,112 @@
+import { cutText } from "@plenvaro/contracts/text";
+import { KnowledgeError } from "@plenvaro/knowledge";
+import { decodeText, readSpreadsheet, sheetFormatOf } from "@plenvaro/knowledge/files";
+import {
+  type ImportMaterial,
+  isFeishuLink,
+  type MaterialSection,
+  pageTextSections,
+  type ReadOutcome,
+  sheetCuts,
+  sheetSections,
+  uploadExtensionOf,
+} from "@plenvaro/knowledge/imports";
+import { fetchPage, type PageFetch, readablePage } from "@plenvaro/web-pages";
+
+export interface UploadFile {
+  id: string;
+  name: string;
+  bytes: Uint8Array;
+}
+
+export interface ReaderOptions {
+  upload(ref: string): Promise<UploadFile | undefined>;
+  fetch: PageFetch;
+  /** Is asked first, and gives nothing for a link that isn't its own. */
+  document(url: string, signal: AbortSignal): Promise<ReadOutcome | undefined>;
+}
+
+/** What can't be read is an outcome with a sentence for the person, and no error. */
+export interface MaterialReader {
+  readUpload(ref: string): Promise<ReadOutcome>;
+  readUrl(url: string, options: { signal: AbortSignal }): Promise<ReadOutcome>;
+}
+
+type Reading = Omit<ImportMaterial, "parts" | "related">;
+
+/** Each 6,000 of them cost a call to a model. */
+const MAX_MATERIAL_CHARS = 300_000;
+const MAX_TITLE_CHARS = 120;
+const TEXT_EXTENSIONS = new Set(["md", "txt"]);
+const GONE = new Set([404, 410]);
+
+export function createMaterialReader(options: ReaderOptions): MaterialReader {
+  return {
+    async readUpload(ref) {
+      const file = await options.upload(ref);
+      if (!file) return { ok: false, reason: "not_found", message: `知识库里没找到这份文件：${ref}` };
+      try {
+        return readFile(file);
+      } catch (error) {
+        if (!(error instanceof KnowledgeError)) throw error;
+        return { ok: false, reason: "failed", message: `《${file.name}》打不开：${error.message}` };
+      }
+    },
+
+    async readUrl(url, { signal }) {
+      const document = await options.document(url, signal);
+      if (document) return document;
+      // Without signing in, all that could be read there is the sign-in page.
+      if (isFeishuLink(url)) {
+        return { ok: false, reason: "unsupported", message: "还没有连上飞书。先把它下载成 Excel 或文本，再传上来。" };
+      }
+      const page = await fetchPage(options.fetch, url, { signal });
+      if (!page.ok)
+        return { ok: false, reason: GONE.has(page.status ?? 0) ? "not_found" : "failed", message: page.reason };
+      const isMarkup = page.content_type === "" || page.content_type.includes("html");
+      const { title, text } = isMarkup ? readablePage(page.html) : { title: "", text: page.html };
+      const named = { ref: url, title: cutText(title || url, MAX_TITLE_CHARS), kind: "web", via: "web" };
+      return outcomeOf({ ...named, sections: pageTextSections(text), unreadable: [] });
+    },
+  };
+}
+
+function readFile({ id, name, bytes }: UploadFile): ReadOutcome {
+  const named = { ref: `upload:${id}`, title: name, kind: "upload", via: "upload" };
+  const format = sheetFormatOf({ ref: name });
+  if (format) {
+    const grids = readSpreadsheet(format, bytes);
+    return outcomeOf({
+      ...named,
+      sections: sheetSections(grids, MAX_MATERIAL_CHARS),
+      unreadable: sheetCuts(name, grids),
+    });
+  }
+  const extension = uploadExtensionOf(name);
+  if (!TEXT_EXTENSIONS.has(extension)) {
+    return {
+      ok: false,
+      reason: "unsupported",
+      message: `.${extension} 存下了，但这里还读不了。另存成文本或表格再传。`,
+    };
+  }
+  return outcomeOf({ ...named, sections: pageTextSections(decodeText(bytes)), unreadable: [] });
+}
+
+function outcomeOf(reading: Reading): ReadOutcome {
+  if (reading.sections.length === 0) return { ok: false, reason: "failed", message: "没读出字。" };
+  const sections: MaterialSection[] = [];
+  let chars = 0;
+  for (const section of reading.sections) {
+    const text = cutText(section.text, Math.max(0, MAX_MATERIAL_CHARS - chars));
+    if (text !== "") sections.push({ ...section, text });
+    chars += section.text.length;
+  }
+  const cut =
+    chars > MAX_MATERIAL_CHARS ? [{ ref: reading.title, reason: `太长，只读了前 ${MAX_MATERIAL_CHARS} 字` }] : [];
+  const parts = [`${sections.length} 节，${Math.min(chars, MAX_MATERIAL_CHARS)} 字`];
+  return {
+    ok: true,
+    material: { ...reading, sections, parts, related: [], unreadable: [...reading.unreadable, ...cut] },
+  };
+}

@@ -1,0 +1,72 @@
+import { buildReplyHeaders, type ReplyHeaders } from "@plenvaro/channels/email";
+import type { ApprovalItem, ExecutionResult } from "@plenvaro/contracts";
+import { membersOf, textOf } from "@plenvaro/contracts/cards";
+import { textsOf } from "@plenvaro/contracts/lenient";
+import { normalizeMailAddress } from "@plenvaro/contracts/mail";
+import type { Channel } from "../channel.ts";
+import type { Road } from "../channels.ts";
+import { threadOfCard } from "../reply-cards/reply-card.ts";
+import { answeredMailOf } from "./reply-target.ts";
+import { executionResultOf, resultOfRow, sendThrough } from "./send-mail.ts";
+
+/** Sends an approved mail draft under its card's id. */
+export async function deliverCard(road: Road, card: ApprovalItem): Promise<ExecutionResult | undefined> {
+  if (road.list.refresh().length === 0) {
+    const row = road.outbox.latest(card.id);
+    return row && executionResultOf(resultOfRow(row));
+  }
+  const payload = membersOf(card.payload);
+  const { subject, text = payload.body } = membersOf(payload.body);
+  const thread_ref = threadOfCard(card);
+  const neverTo = thread_ref === undefined ? [] : road.ownAddresses();
+  const [to = [], cc, bcc] = [payload.recipients, payload.cc, payload.bcc].map((list) =>
+    textsOf(list).filter((address) => !neverTo.includes(normalizeMailAddress(address))),
+  );
+  if (to.length === 0) return refusal("这封信没有收件人（回信不会发给我们自己的邮箱）");
+  if (typeof text !== "string") return refusal("这封信没有正文");
+  // Sending the words without the files would be another mail than the one that was approved.
+  if (Array.isArray(payload.attachments) && payload.attachments.length > 0) {
+    return refusal("卡上的附件发不了，请在收件箱里带上附件自己发");
+  }
+  const result = await sendThrough(road, channelOfCard(road, card), {
+    to,
+    ...(cc && { cc }),
+    ...(bcc && { bcc }),
+    headers: headersOf(road, card, textOf(subject)?.trim() || undefined),
+    text,
+    thread_ref: thread_ref ?? answeredMailOf(road, card)?.thread_id,
+    idempotency_key: card.id,
+    approval_item_id: card.id,
+    // The drain leaves a row alone that has failed for good, so such a card is here because a person asked again.
+    retry_by_person: true,
+  });
+  return executionResultOf(result);
+}
+
+/** A reply leaves from the mailbox that was written to, or not at all. Any other mail leaves from the first. */
+export function channelOfCard(road: Road, card: ApprovalItem): Channel | undefined {
+  const answered = answeredMailOf(road, card);
+  if (answered) return road.list.find(answered.account);
+  const channels = road.list.refresh();
+  const participants = road.threads.get(threadOfCard(card) ?? "")?.participants ?? [];
+  return channels.find(({ account }) => participants.includes(account.address)) ?? channels[0];
+}
+
+/** The approved subject stands as it is. A draft without one answers under the conversation's. */
+function headersOf(road: Road, card: ApprovalItem, approved: string | undefined): ReplyHeaders {
+  const answered = answeredMailOf(road, card);
+  const thread_id = threadOfCard(card);
+  if (!answered && thread_id === undefined) return { subject: approved ?? "" };
+  // Mail that the channel poll read is not stored. After a restart only the thread's id is left, its first Message-ID.
+  const polled = road.threads.get(thread_id ?? "");
+  const headers = buildReplyHeaders({
+    subject: answered?.subject ?? polled?.subject ?? "",
+    reply_to_message_id: answered ? answered.message_id : (polled?.last_message_id ?? thread_id),
+    references: answered?.references ?? polled?.references,
+  });
+  return { ...headers, subject: approved ?? headers.subject };
+}
+
+function refusal(why: string): ExecutionResult {
+  return { status: "failed", error: { message: `没发出去：${why}。`, retryable: false } };
+}

@@ -1,0 +1,127 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { MINUTE_MS } from "@plenvaro/contracts/durations";
+import { UNDO_WINDOW_MS } from "../../../src/mail/inbox/compose/held-sends.ts";
+import { dataOf, givePosition, type Client } from "../../../src/testing/index.ts";
+import { calling, openMatter, settled } from "../../runs/run-kit.ts";
+import { cardsOf, NEEDS_DOVECOT, passBeats, sharedMailWorld } from "../mail-kit.ts";
+import { refusalOf, startInbox, TO_ANN } from "./inbox-kit.ts";
+
+const world = sharedMailWorld();
+const undo = (person: Client, id: string) => person.post(`/v1/messages/held/${id}/undo`, {});
+const heldOf = async (person: Client) =>
+  (
+    await dataOf(
+      person.get<{ held: { id: string; state: string; error?: string; outbox_id?: string }[] }>("/v1/messages/held"),
+    )
+  ).held;
+const file = (name: string, content: string) => ({ name, data: Buffer.from(content).toString("base64") });
+
+test("an undone send comes back, and one that outlives a restart leaves once", NEEDS_DOVECOT, async (t) => {
+  const { server, owner, send, sent, pass } = await startInbox(t, world());
+  assert.deepEqual(await dataOf(undo(owner, await send())), { input: TO_ANN });
+  await pass(UNDO_WINDOW_MS);
+  assert.deepEqual(sent(), []);
+
+  const { draft } = await dataOf(owner.post<{ draft: { id: string } }>("/v1/messages/drafts", TO_ANN));
+  const id = await send({ draft_id: draft.id, attachments: [file("../a/prices.CSV", "a,b")] });
+  await dataOf(owner.post("/v1/messages/drafts", { id: draft.id, text: "Changed after the click" }));
+  await server.restart();
+  await pass(UNDO_WINDOW_MS);
+  await server.restart();
+  await pass(MINUTE_MS);
+  assert.deepEqual(
+    sent().map(({ to, parsed }) => [to, parsed.text?.trim(), parsed.attachments[0]?.filename]),
+    [[["ann@customer.example"], TO_ANN.text, "prices.CSV"]],
+  );
+  assert.match(await refusalOf(undo(owner, id)), /^409.*这封已经发出去了，撤不回来了。/);
+  assert.deepEqual(await dataOf(owner.get("/v1/messages/drafts")), { drafts: [] });
+  assert.deepEqual(server.reports, []);
+});
+
+test(
+  "what can't be sent is refused before it is held, and the halt is checked again at release",
+  NEEDS_DOVECOT,
+  async (t) => {
+    const { server, owner, send, sent, pass } = await startInbox(t, world());
+    for (const [change, refusal] of [
+      [{ to: [] }, /没有收件人/],
+      [{ account: "somebody@else.example" }, /没有连上/],
+      [{ subject: "Hi\r\nBcc: eve@evil.example" }, /^400/],
+      [{ attachments: [file("a.txt", "")] }, /「a.txt」是空的。/],
+      [{ attachments: [file("a.png", "no image at all, whatever it is called")] }, /这种文件带不了/],
+      [{ attachments: [file("a.txt", "x".repeat(5 * 1024 * 1024 + 1))] }, /超过 5 MB/],
+    ] as const) {
+      assert.match(await refusalOf(owner.post("/v1/messages/send", { ...TO_ANN, ...change })), refusal);
+    }
+    assert.deepEqual(await heldOf(owner), []);
+
+    const id = await send();
+    server.inside.halt.set("outbound", true);
+    assert.match(await refusalOf(owner.post("/v1/messages/send", TO_ANN)), /halted/);
+    await pass(UNDO_WINDOW_MS);
+    server.inside.halt.set("outbound", false);
+    await pass(MINUTE_MS);
+    assert.partialDeepStrictEqual(await heldOf(owner), [{ state: "failed" }]);
+    assert.deepEqual(await dataOf(undo(owner, id)), { input: TO_ANN });
+    assert.deepEqual(sent(), []);
+  },
+);
+
+test(
+  "a written mail follows its outbox row: retried after a 451, and never by itself when unknown",
+  NEEDS_DOVECOT,
+  async (t) => {
+    const { server, owner, send, sent, pass } = await startInbox(t, world());
+    world().smtp.failNext({ step: "rcpt_to", action: "refuse", code: 451 });
+    await send();
+    await pass(UNDO_WINDOW_MS);
+    await passBeats(server, 1);
+    assert.equal(sent().length, 1);
+
+    world().smtp.failNext({ step: "accepted", action: "hang_up" });
+    const id = await send();
+    await pass(UNDO_WINDOW_MS);
+    await server.restart();
+    await passBeats(server, 2);
+    const [held] = await heldOf(owner);
+    assert.partialDeepStrictEqual(held, { state: "sending", send: { state: "sent_unknown" } });
+    assert.match(await refusalOf(undo(owner, id)), /^409/);
+    assert.equal(sent().length, 2);
+
+    await dataOf(owner.post(`/v1/outbox/${held?.outbox_id}/resolve`, { resolution: "requeue" }));
+    await passBeats(server, 2);
+    assert.equal(sent().length, 3);
+    assert.deepEqual(await heldOf(owner), []);
+  },
+);
+
+test("a mail that was ordered in a chat waits out the window on its pending card", NEEDS_DOVECOT, async (t) => {
+  const drafting = (subject: string) => [
+    calling("draft_reply", { to: ["ann@customer.example"], subject, body: "Thank you, Ann." }),
+    { text: "好。" },
+  ];
+  const { server, owner, sent, pass } = await startInbox(t, world(), {
+    script: { answers: [...drafting("One"), ...drafting("Two")] },
+  });
+  const support = await givePosition(server, owner, "customer-care");
+  const order = async () => {
+    await settled(support, (await openMatter(support, "给 ann@customer.example 发一封邮件道谢，直接发")).id);
+    const states = cardsOf(server, "outbound_draft").map(({ state }) => state);
+    assert.ok(states.includes("pending"), states.join());
+    return (await heldOf(owner))[0]?.id ?? assert.fail("Nothing is held");
+  };
+  assert.partialDeepStrictEqual(await dataOf(undo(owner, await order())), { card: true });
+  await order();
+  await pass(UNDO_WINDOW_MS);
+  assert.deepEqual(
+    cardsOf(server, "outbound_draft")
+      .map(({ state }) => state)
+      .sort(),
+    ["applied", "withdrawn"],
+  );
+  assert.deepEqual(
+    sent().map(({ parsed }) => parsed.subject),
+    ["Two"],
+  );
+});

@@ -1,0 +1,1 @@
+export { type ServedCloud, serveCloud } from "./serve-cloud.ts";
