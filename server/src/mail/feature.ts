@@ -109,6 +109,8 @@ function hasMailStores(brand: Brand): boolean {
 }
 
 /** Housekeeping makes no stores for a brand that has none. */
-async function mailIfAny(brand: Brand): Promise<Mail | undefined> {
+async function mailIfAny({ id, server }: Brand): Promise<Mail | undefined> {
+  // The brand that an earlier feature hands in knows only that feature's files.
+  const brand = server.brands.forWorkspace(id);
   return hasMailStores(brand) ? brand.use(mail) : undefined;
 }

@@ -106,8 +106,7 @@ export async function createMessages(brand: Brand, slots: InboxSlots): Promise<I
       await upkeep.contained("held_send_failed", () => held.releaseDue());
       await upkeep.contained("follow_up_sweep_failed", () => followUp.sweep());
     },
-    // Not awaited: the sender's own release may be what is waiting for this settlement.
-    onDeliverySettled: () => void held.releaseDue(),
+    onDeliverySettled: () => held.releaseDue(),
   };
 
   return {

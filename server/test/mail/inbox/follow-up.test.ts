@@ -3,8 +3,8 @@ import { test, type TestContext } from "node:test";
 import { DAY_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
 import type { ModelServerOptions } from "@quorvane-ai/kiv-llm-client/testing";
 import { promisedReplyAt } from "../../../src/mail/inbox/follow-up/promised-date.ts";
-import { dataOf } from "../../../src/testing/index.ts";
-import { approveAndSend, cardsOf, NEEDS_DOVECOT, sharedMailWorld } from "../mail-kit.ts";
+import { dataOf, until } from "../../../src/testing/index.ts";
+import { approve, approveAndSend, cardsOf, NEEDS_DOVECOT, sharedMailWorld } from "../mail-kit.ts";
 import { refusalOf, startInbox } from "./inbox-kit.ts";
 
 const world = sharedMailWorld();
@@ -74,6 +74,16 @@ test("a person hurries, has rewritten, stops and resumes a chase", NEEDS_DOVECOT
     await refusalOf(owner.post("/v1/messages/follow-ups", { thread_id: "constructor", action: "stop" })),
     /^404/,
   );
+});
+
+test("an approved reminder doesn't leave when the answer comes inside its undo window", NEEDS_DOVECOT, async (t) => {
+  const { owner, thread_id, act, cards, receive, pass, sent } = await startWaiting(t);
+  await dataOf(act("nudge"));
+  await approve(owner, cards()[0]?.id ?? "");
+  await receive({ subject: "They came", inReplyTo: thread_id });
+  await pass(3 * MINUTE_MS);
+  await until(() => cards()[0]?.state !== "approved" && cards()[0]?.state !== "applying");
+  assert.equal(sent().length, 1);
 });
 
 test("a promised day is read from the sentence that promises it", () => {

@@ -106,7 +106,10 @@ test("a mail that was ordered in a chat waits out the window on its pending card
   });
   const support = await givePosition(server, owner, "customer-care");
   const order = async () => {
-    await settled(support, (await openMatter(support, "给 ann@customer.example 发一封邮件道谢，直接发")).id);
+    await settled(
+      support,
+      (await openMatter(support, "给 ann@customer.example 写封邮件道谢，直接发，给我留个撤回窗口")).id,
+    );
     const states = cardsOf(server, "outbound_draft").map(({ state }) => state);
     assert.ok(states.includes("pending"), states.join());
     return (await heldOf(owner))[0]?.id ?? assert.fail("Nothing is held");

@@ -38,7 +38,7 @@ export async function startInbox(t: TestContext, world: MailWorld, { script }: {
     sent: () => world.smtp.received.filter(({ user }) => user === mailbox.address),
     events: (type: string) => brandOf(server).events.read({ types: [type] }),
     threads: async (query = "") => (await dataOf(owner.get<{ threads: ThreadRow[] }>(`/v1/messages${query}`))).threads,
-    async receive(mail: SampleMail & { subject: string }): Promise<MessageRecord> {
+    receive: async (mail: SampleMail & { subject: string }): Promise<MessageRecord> => {
       await mailbox.deliver(sampleMail({ to: mailbox.address, date: server.now(), ...mail }));
       await pollMail(owner);
       return stored(mail.subject);
@@ -46,7 +46,7 @@ export async function startInbox(t: TestContext, world: MailWorld, { script }: {
     send: async (input: object = TO_ANN) =>
       (await dataOf(owner.post<{ queued: { id: string } }>("/v1/messages/send", input))).queued.id,
     /** Lets time pass, and then a whole beat. */
-    async pass(ms: number): Promise<void> {
+    pass: async (ms: number): Promise<void> => {
       await server.advance(ms);
       await pollMail(owner);
     },

@@ -6,7 +6,7 @@ import type { ModelCall } from "@quorvane-ai/kiv-llm-client/testing";
 import { assistant } from "../../../src/assistant/feature.ts";
 import { inbox } from "../../../src/mail/inbox/feature.ts";
 import { parseRuleSentence } from "../../../src/mail/inbox/rules/sentence-parser.ts";
-import { dataOf, givePosition, until } from "../../../src/testing/index.ts";
+import { dataOf, givePosition, startTestServer, until } from "../../../src/testing/index.ts";
 import { brandOf, calling, openMatter, promptOf, settled } from "../../runs/run-kit.ts";
 import { approve, approveAndSend, cardsOf, NEEDS_DOVECOT, runCount, sharedMailWorld, takeInMail } from "../mail-kit.ts";
 import { refusalOf, startInbox } from "./inbox-kit.ts";
@@ -144,7 +144,7 @@ test("an agent's rule holds once its card is approved, and then for past mail to
     { text: "卡发给你了。" },
   ];
   const { server, owner, receive, threads } = await startInbox(t, world(), { script: { answers } });
-  const colleague = await server.addPerson();
+
   const support = await givePosition(server, owner, "customer-care");
   await receive({ subject: "Hello" });
   await settled(support, (await openMatter(support, instruction)).id);
@@ -159,7 +159,7 @@ test("an agent's rule holds once its card is approved, and then for past mail to
     (await threads()).map(({ claim }) => claim),
     ["acked"],
   );
-  assert.equal((await colleague.get("/v1/message-rules")).status, 200);
+
   assert.deepEqual(server.reports, []);
 });
 
@@ -184,9 +184,11 @@ test("the assistant asks for a company fact that a mail needs, and drafts once i
 
   const [tool] = inbox.assistant?.tools?.(brand) ?? [];
   const save = (said: string) =>
-    tool?.run({ actor, input: { field: "support_phone", value: "555 123 456" }, prompt: { text: said } } as Parameters<
-      typeof tool.run
-    >[0]);
+    tool?.run({
+      actor,
+      input: { field: "support_phone", value: "555 123 456" },
+      prompt: { text: said },
+    } as unknown as Parameters<typeof tool.run>[0]);
   assert.partialDeepStrictEqual(await save("照信里说的办"), { status: "error" });
   assert.partialDeepStrictEqual(await save("电话是 555123456"), {
     data: { ok: true, drafted_reply_cards: 1, still_waiting: 0 },
@@ -222,4 +224,26 @@ test("a customer's mail in Gmail's spam gets one card, and moves when a person s
   await approve(owner, card?.id ?? "", { selected_option_id: "rescue" });
   await pass(7 * HOUR_MS);
   assert.deepEqual([real.labels, cardsOf(server, "gmail_spam").length], [["INBOX"], 1]);
+});
+
+test("colleagues are told of a shared rule, and never see a personal one", async (t) => {
+  const server = await startTestServer(t);
+  const { owner } = server;
+  const colleague = await server.addPerson();
+  const rule = { when: { conditions: [{ type: "from", value: "news.example" }] }, actions: [{ type: "notice" }] };
+  await dataOf(owner.post("/v1/message-rules", { ...rule, name: "Shared" }));
+  const own = await dataOf(
+    owner.post<{ id: string }>("/v1/message-rules", { ...rule, name: "Private", scope: { kind: "personal" } }),
+  );
+  const seen = JSON.stringify([
+    await dataOf(colleague.get("/v1/notifications")),
+    await dataOf(colleague.get("/v1/message-rules")),
+  ]);
+  assert.match(seen, /建了消息规则「Shared」/);
+  assert.doesNotMatch(seen, /Private/);
+  assert.equal((await colleague.delete(`/v1/message-rules/${own.id}`)).status, 404);
+  assert.match(
+    await refusalOf(owner.post("/v1/message-rules", { ...rule, actions: [{ type: "forward" }] })),
+    /外发动作不收/,
+  );
 });

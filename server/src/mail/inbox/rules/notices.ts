@@ -1,15 +1,14 @@
 import type { MessageRule, SenderRule } from "@plenvaro/channels/messages";
 import { notifications } from "../../../notifications/feature.ts";
 import type { Notification } from "../../../notifications/notification.ts";
-import { modeOfBrand } from "../../../organizations/index.ts";
 import type { InboxContext } from "../context.ts";
 
 export type RuleChange = "created" | "updated" | "deleted" | "restored";
 
 const VERBS = { created: "建了", updated: "改了", deleted: "删了" };
 
-export function areRulesShared({ brand }: InboxContext): boolean {
-  return modeOfBrand(brand.server.identity, brand.id) !== "solo";
+export function areRulesShared({ chart }: InboxContext): boolean {
+  return chart.memberIds().length > 1;
 }
 
 /** A notice that can't be stored is reported as "<what>_notify_failed", and fails nothing else. */

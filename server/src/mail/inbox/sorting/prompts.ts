@@ -6,11 +6,12 @@ import {
   triageInputOf,
   type ClassifyInput,
   type MessageRecord,
-  type TriageVerdict,
+  type TriageModel,
 } from "@plenvaro/channels/messages";
 import { maskSensitive } from "@plenvaro/contracts";
 import { recordOf, singleSpaced } from "@plenvaro/contracts/lenient";
 import { cutText, EXTERNAL_FENCE } from "@plenvaro/contracts/text";
+import type { InboxModel } from "../inbox-model.ts";
 
 export type Prompt = [{ role: "system"; content: string }, { role: "user"; content: string }];
 export type MailText = Pick<ClassifyInput, "from_email" | "from_name" | "subject" | "body">;
@@ -50,6 +51,10 @@ export function triageMessages(input: ClassifyInput): Prompt {
   const rules = input.rules?.length ? input.rules : undefined;
   const system = rules ? `${TRIAGE_SYSTEM}\n${TRIAGE_RULES_SYSTEM}` : TRIAGE_SYSTEM;
   return promptOf(system, { ...fencedMail(input), allowed_routes, allowed_labels, allowed_kinds, rules });
+}
+
+export function triageModelOf(model: InboxModel, task: string): TriageModel {
+  return { classify: async (input) => parseObject((await model.ask(task, triageMessages(input))) ?? "") };
 }
 
 export function summaryMessages(mail: MailText): Prompt {
@@ -97,11 +102,4 @@ export function threadContextLines(
     const said = text.length > chars ? `${cutText(text, chars)}…` : text;
     return `[${stamp} · ${isOwnMessage(record) ? "我们" : "对方"} · ${record.from.email}] ${said}`;
   });
-}
-
-export function kindFieldsOf(verdict: TriageVerdict | undefined): Partial<TriageVerdict> | undefined {
-  if (!verdict) return undefined;
-  const { kind, kind_by, kind_confidence, suggested_position } = verdict;
-  const fields = Object.entries({ kind, kind_by, kind_confidence, suggested_position });
-  return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
 }

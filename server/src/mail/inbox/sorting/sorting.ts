@@ -2,6 +2,7 @@ import { ApiError } from "@plenvaro/api";
 import type { HandOver, IntakeMode } from "@plenvaro/channels/email";
 import {
   actionsOfVerdict,
+  activeRules,
   DESK_ROUTES,
   isDeskRoute,
   matchSenderRule,
@@ -14,7 +15,7 @@ import {
   triageMessage,
   type DeskRoute,
   type MessageRecord,
-  type TriageModel,
+  type MessageRule,
   type TriageVerdict,
 } from "@plenvaro/channels/messages";
 import { originOf, type InboxContext } from "../context.ts";
@@ -23,14 +24,12 @@ import { handByGuess, handToPosition, summaryOf } from "../handing/hand-off.ts";
 import { deskOfPosition, holderOf, holderOfThread } from "../handing/positions.ts";
 import { carryOut, countHit } from "../rules/actions.ts";
 import type { ChatterScreen } from "./chatter-screen.ts";
-import { parseObject, triageMessages } from "./prompts.ts";
+import { triageModelOf } from "./prompts.ts";
 
 /** What becomes of a mail that comes in: screens, rules and the model give its verdict, and then that is carried out. */
 export function createSorting(context: InboxContext, chatter: ChatterScreen) {
   const { brand, store, model } = context;
-  const classifier: TriageModel = {
-    classify: async (input) => parseObject((await model.ask("message_triage", triageMessages(input))) ?? ""),
-  };
+  const classifier = triageModelOf(model, "message_triage");
   const openDesks = (): DeskRoute[] => DESK_ROUTES.filter((desk) => holderOf(context, POSITION_OF_ROUTE[desk]));
 
   /** What people have taught goes before a screen: a rule that hits is carried out on chatter too. */
@@ -46,11 +45,8 @@ export function createSorting(context: InboxContext, chatter: ChatterScreen) {
       messageRules,
       senderRules,
     };
-    const hasAiRules = messageRules.some(
-      ({ enabled, deleted_at, when }) =>
-        enabled && !deleted_at && when.conditions.some(({ type }) => type === "ai" || type === "kind"),
-    );
-    let verdict = await triageMessage(triageInputOf(mail), given, screened && !hasAiRules ? undefined : classifier);
+    const needsModel = !screened || activeRules(messageRules).some(asksModel);
+    let verdict = await triageMessage(triageInputOf(mail), given, needsModel ? classifier : undefined);
 
     const { destination } = actionsOfVerdict(verdict, messageRules);
     if (destination) {
@@ -121,6 +117,10 @@ export function createSorting(context: InboxContext, chatter: ChatterScreen) {
       return store.get(id) ?? record;
     },
   };
+}
+
+function asksModel({ when }: MessageRule): boolean {
+  return when.conditions.some(({ type }) => type === "ai" || type === "kind");
 }
 
 export type Sorting = ReturnType<typeof createSorting>;

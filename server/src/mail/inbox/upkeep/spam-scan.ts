@@ -21,7 +21,7 @@ import { GMAIL_SPAM_CARD } from "../card-forms.ts";
 import { cardFor, wasApproved } from "../cards.ts";
 import type { InboxContext } from "../context.ts";
 import { SPAM_SCAN_FILE } from "../files.ts";
-import { parseObject, triageMessages } from "../sorting/prompts.ts";
+import { triageModelOf } from "../sorting/prompts.ts";
 
 const SCAN_EVERY_MS = 6 * HOUR_MS;
 /** Gmail empties its spam after 30 days. */
@@ -66,10 +66,7 @@ export function createSpamScan({ brand, store, slots, model }: InboxContext) {
     const { mime } = await parseMail({ uid: 0, mailbox: "Spam", source: bytes.toString(), bytes }, at);
     const { text } = mailMediaOf(mime);
     const input = { from_email: normalizeMailAddress(sender), subject, text, headers: {}, has_attachments: false };
-    const classifier = {
-      classify: async (mail: Parameters<typeof triageMessages>[0]) =>
-        parseObject((await model.ask("gmail_spam_triage", triageMessages(mail))) ?? ""),
-    };
+    const classifier = triageModelOf(model, "gmail_spam_triage");
     return spamKindOfTriage(await modelVerdict(input, { at, desks: DESK_ROUTES }, classifier));
   }
 
