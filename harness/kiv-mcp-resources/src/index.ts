@@ -1,0 +1,1 @@
+export { McpResources, McpResources as default, type ResourceAccess, type ResourceRequest } from "./resources.ts";
