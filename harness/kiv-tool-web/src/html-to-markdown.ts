@@ -1,0 +1,69 @@
+import TurndownService from "turndown";
+import { nestsDeeperThan } from "./html-depth.ts";
+
+/** Well below 512, where the converter's DOM begins to flatten the tree and would lift children out of hidden parents. */
+const MAX_DEPTH = 256;
+const OMITTED = "[HTML content omitted: unable to convert safely.]";
+const UNSEEN_TAGS = new Set(["SCRIPT", "STYLE", "NOSCRIPT", "TEMPLATE", "IFRAME", "OBJECT", "EMBED"]);
+
+/** What is used here of the converter's DOM. */
+interface HtmlNode {
+  readonly nodeName: string;
+  readonly childNodes: ArrayLike<HtmlNode>;
+  readonly nodeValue: string | null;
+  getAttribute?(name: string): string | null;
+}
+
+// The later rule wins. `remove()` wouldn't do: the built-in rules for headings, paragraphs and links come before it.
+const converter = new TurndownService({ headingStyle: "atx", bulletListMarker: "-" })
+  .addRule("code block", { filter: "pre", replacement: (_, node) => codeBlock(node) })
+  .addRule("hidden", { filter: isHidden, replacement: () => "" });
+
+/** What a reader would see of a page. Never fails. */
+export function htmlToMarkdown(html: string): string {
+  if (nestsDeeperThan(html, MAX_DEPTH)) return OMITTED;
+  try {
+    return converter.turndown(html);
+  } catch {
+    // The address and the status are still worth a result.
+    return OMITTED;
+  }
+}
+
+function isHidden(node: HtmlNode): boolean {
+  const attribute = (name: string): string | undefined => node.getAttribute?.(name)?.toLowerCase();
+  // The tags inside an SVG keep their small letters.
+  const tag = node.nodeName.toUpperCase();
+  return (
+    UNSEEN_TAGS.has(tag) ||
+    attribute("hidden") !== undefined ||
+    attribute("aria-hidden") === "true" ||
+    (tag === "INPUT" && attribute("type") === "hidden") ||
+    (attribute("style")?.split(";").some(hides) ?? false)
+  );
+}
+
+function hides(declaration: string): boolean {
+  const [property, value] = declaration
+    .trim()
+    .replace(/!important$/, "")
+    .split(":")
+    .map((side) => side.trim());
+  if (property === "display") return value === "none";
+  return property === "visibility" && (value === "hidden" || value === "collapse");
+}
+
+/** The built-in rule takes all the text below the element, the hidden one too. */
+function codeBlock(pre: HtmlNode): string {
+  const code = visibleText(pre).trimEnd();
+  const language = /language-([\w+#-]+)/.exec(pre.childNodes[0]?.getAttribute?.("class") ?? "")?.[1] ?? "";
+  const longestRun = (code.match(/`+/g) ?? []).reduce((longest, run) => Math.max(longest, run.length), 2);
+  const fence = "`".repeat(longestRun + 1);
+  return `\n\n${fence}${language}\n${code}\n${fence}\n\n`;
+}
+
+function visibleText(node: HtmlNode): string {
+  if (node.nodeName === "#text") return node.nodeValue ?? "";
+  if (node.nodeName === "BR") return "\n";
+  return isHidden(node) ? "" : Array.from(node.childNodes, visibleText).join("");
+}

@@ -1,0 +1,2 @@
+export { apply, Config, inject, name } from "./plugin.ts";
+export { QuorvaneSearchProvider } from "./provider.ts";

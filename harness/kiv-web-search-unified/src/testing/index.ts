@@ -1,0 +1,1 @@
+export { type BackendStandIns, startBackendStandIns } from "./backend-stand-ins.ts";
