@@ -3,6 +3,7 @@ import type { CommandId } from "@quorvane-ai/kiv-brand";
 import type { MessageSource } from "@quorvane-ai/kiv-llm";
 import type { CompactionIdentity, SessionSeq, SurfaceSpan } from "@quorvane-ai/kiv-session";
 import { type Context, Service } from "@quorvane-ai/trellon";
+import { compactCommand } from "./compact-command.ts";
 
 declare module "@quorvane-ai/trellon" {
   interface Context {
@@ -32,6 +33,7 @@ export interface CompactionResult extends CompactionIdentity, SurfaceSpan {
 export abstract class CompactionEngine extends Service {
   constructor(ctx: Context) {
     super(ctx, "compaction");
+    ctx.inject(["commands"], (inner) => void inner.commands.register(compactCommand(this)));
   }
 
   /** Summarises all but the most recent part. Answers nothing when there is no older part. */

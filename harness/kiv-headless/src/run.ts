@@ -1,15 +1,18 @@
 import type { Agent, ModelSelection } from "@quorvane-ai/kiv-agent";
 import { ReasoningEffortId } from "@quorvane-ai/kiv-brand";
-import { createUserMessage } from "@quorvane-ai/kiv-llm";
+import type {} from "@quorvane-ai/kiv-plan-mode";
 import type { SessionId } from "@quorvane-ai/kiv-session";
 import type { Context } from "@quorvane-ai/trellon";
 import { assertAdoptable } from "./adoption.ts";
 import type { Task } from "./command-line.ts";
 import type { HeadlessConfig } from "./config.ts";
+import { awaitMcpServers } from "./mcp-start.ts";
+import { noteBlockedGoal, stopJobs } from "./loose-ends.ts";
 import { whenFinished } from "./pending-work.ts";
 import { streamReasoning } from "./reasoning-echo.ts";
 import { noteRetries } from "./retry-notes.ts";
 import { type RunSummary, summarize } from "./run-summary.ts";
+import { submit, summarizeSubmission } from "./submission.ts";
 
 const DEFAULT_ROUTE = { provider: "quorvane-official", model: "quorvane-1" };
 
@@ -24,6 +27,7 @@ export interface RunSite {
 /** Has an agent answer a prompt. When it settles, the session's log is on the disk. */
 export async function runTask(site: RunSite, task: Task, newSession: SessionId): Promise<RunSummary> {
   const { ctx, stderr } = site;
+  await awaitMcpServers(ctx, stderr, site.signal);
   const agent = await openAgent(site, task.session, newSession);
   stderr.write(`kiv: session ${agent.id}\n`);
   const interruption = new AbortController();
@@ -32,16 +36,29 @@ export async function runTask(site: RunSite, task: Task, newSession: SessionId):
     agent.cancel({ kind: "user" });
     interruption.abort();
   });
-  const stops = [streamReasoning(ctx, agent, stderr), noteRetries(ctx, agent, stderr)];
+  const stops = [
+    streamReasoning(ctx, agent, stderr),
+    noteRetries(ctx, agent, stderr),
+    noteBlockedGoal(ctx, agent, stderr),
+  ];
+  // Taken now, because an interrupted run no longer finds them.
+  const jobs = ctx.get("jobs");
+  const planMode = ctx.get("planMode");
   const firstSeq = agent.session.seq;
-  agent.followup(createUserMessage({ content: [{ type: "text", text: task.prompt }], source: { kind: "user" } }));
+  const submission = await submit(ctx, agent, task.prompt, interruption.signal);
   const hasFailed = (): boolean => (summarize(agent.session, firstSeq).reason?.kind ?? "completed") !== "completed";
-  const isFinished = await whenFinished(ctx, agent, hasFailed, interruption.signal);
+  const isFinished =
+    submission.kind !== "interrupted" &&
+    (submission.kind === "failed" || (await whenFinished(ctx, agent, hasFailed, interruption.signal)));
+  await stopJobs(jobs, agent, stderr);
   letFinish();
+  // A switch waits for the next step, which this run doesn't have.
+  planMode?.onBoundary(agent.session);
   // At once, because an agent that is being ended lets its session go. Its end would only log a failure.
   await ctx.sessions.flush(agent.session);
   await Promise.all(stops.map((stop) => stop()));
-  const summary = summarize(agent.session, firstSeq);
+  if (submission.kind === "failed") throw submission.error;
+  const summary = summarizeSubmission(submission, agent.session, firstSeq);
   return isFinished ? summary : { ...summary, reason: { kind: "aborted", reason: { kind: "user" } } };
 }
 

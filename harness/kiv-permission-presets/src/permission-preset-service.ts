@@ -6,6 +6,7 @@ import type {} from "@quorvane-ai/kiv-shell";
 import type { ApprovalPolicy } from "@quorvane-ai/kiv-user-approval";
 import { type Resolved, Schema } from "@quorvane-ai/plaxen";
 import { type Context, Service } from "@quorvane-ai/trellon";
+import { permissionCommand } from "./permission-command.ts";
 import { EMPTY_PERMISSION_STATE, permissionProjection, type PermissionState } from "./permission-state.ts";
 import {
   AUTO_PRESET,
@@ -66,6 +67,7 @@ export class PermissionPresetService extends Service {
   override async [Service.init](): Promise<void> {
     this.states = await this.ctx.sessionProjections.register(permissionProjection);
     this.ctx.on("agent/created", ({ agent, source }) => this.prepare(agent.session, source));
+    this.ctx.inject(["commands"], (inner) => void inner.commands.register(permissionCommand(this)));
   }
 
   /**
@@ -96,6 +98,11 @@ export class PermissionPresetService extends Service {
   /** The session's preset, or "custom". */
   current(session: Session): string {
     return this.derive(this.states.stateOf(session));
+  }
+
+  /** What can be chosen, in the order in which it is offered. */
+  names(): string[] {
+    return [...Object.keys(this.presets), ...(this.admitAuto ? ["auto"] : [])];
   }
 
   optionOf(name: string): PresetOption {

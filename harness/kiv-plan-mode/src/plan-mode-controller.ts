@@ -5,6 +5,7 @@ import type { ProjectionHandle } from "@quorvane-ai/kiv-session-projection";
 import type {} from "@quorvane-ai/kiv-system-prompt";
 import { type Context, Service } from "@quorvane-ai/trellon";
 import { type PlanModeConfig, resolveConfig } from "./config.ts";
+import { planCommand } from "./plan-command.ts";
 import { planProjection, type PlanState } from "./plan-projection.ts";
 
 declare module "@quorvane-ai/trellon" {
@@ -46,6 +47,7 @@ export class PlanModeController extends Service {
       interpolate: false,
     });
     ctx.on("agent/pre-step", async (step, next) => this.beforeStep(step, await next()));
+    ctx.inject(["commands"], (inner) => void inner.commands.register(planCommand(this)));
   }
 
   /** Whether the session's next step is in plan mode. */

@@ -1,6 +1,6 @@
+import type { JobRegistry } from "@quorvane-ai/kiv-jobs";
 import type { ShellExecution, ShellExecutor, ShellSpec } from "@quorvane-ai/kiv-shell";
 import type { ToolExecution } from "@quorvane-ai/kiv-tools";
-import type { JobRegistry } from "./jobs.ts";
 import { processJob, type ProcessJob, processOutcome, processSources } from "./process-job.ts";
 import { escalationModes } from "./sandbox-notes.ts";
 
@@ -14,16 +14,16 @@ export interface BackgroundCommand {
 }
 
 /** Hands a command over to the jobs. It ends when its job does, not with the call that started it. */
-export async function startInBackground(
+export function startInBackground(
   registry: JobRegistry,
   shell: ShellExecutor,
   spec: ShellSpec,
   { agent, callId, rootCallId }: ToolExecution,
-): Promise<BackgroundCommand> {
+): BackgroundCommand {
   let execution: ShellExecution | undefined;
   let stopped: string | undefined;
   let job: ProcessJob | undefined;
-  const id = await registry.start({
+  const id = registry.start({
     kind: shell.language,
     label: spec.command,
     toolCall: { callId, rootCallId },

@@ -1,7 +1,7 @@
+import type { JobOutcome, JobOutputSource } from "@quorvane-ai/kiv-jobs";
 import type { SandboxMode } from "@quorvane-ai/kiv-sandbox-policy";
 import type { ShellExecution } from "@quorvane-ai/kiv-shell";
 import { toolErrorMessage } from "@quorvane-ai/kiv-tools";
-import type { JobOutcome, JobOutputSource } from "./jobs.ts";
 import { jobSandboxNotes } from "./sandbox-notes.ts";
 
 export interface ProcessJob {

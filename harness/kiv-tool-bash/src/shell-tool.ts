@@ -1,3 +1,4 @@
+import type { JobRegistry } from "@quorvane-ai/kiv-jobs";
 import type {} from "@quorvane-ai/kiv-sandbox-policy";
 import type {} from "@quorvane-ai/kiv-shell-env";
 import { defineTool, ToolContextUnavailableError, type ToolExecution } from "@quorvane-ai/kiv-tools";
@@ -8,7 +9,6 @@ import { startInBackground } from "./background.ts";
 import { presentBashCall, presentBashResult } from "./cards.ts";
 import { canonicalBashResult, canonicalPwshResult, VALUE } from "./command-value.ts";
 import { DESCRIPTIONS } from "./description.ts";
-import type { JobRegistry } from "./jobs.ts";
 import { renderResult } from "./render-result.ts";
 import { escalationModes } from "./sandbox-notes.ts";
 
@@ -63,7 +63,7 @@ export const shellTool = (ctx: Context) => {
         ...(jobs ? timeoutMs === undefined && { onExpiry: "continue" } : { signal }),
       });
       if (jobs) {
-        const { id } = await startInBackground(jobs, shell, spec, execution);
+        const { id } = startInBackground(jobs, shell, spec, execution);
         return { kind: "background" as const, jobId: id };
       }
       const started = await shell.execute(spec);
@@ -73,7 +73,7 @@ export const shellTool = (ctx: Context) => {
 };
 
 function jobsOf(ctx: Context): JobRegistry {
-  const jobs = ctx.get("jobs") as JobRegistry | undefined;
+  const jobs = ctx.get("jobs");
   if (jobs) return jobs;
   throw new ToolContextUnavailableError(
     "cannot run a command in the background: no jobs service is loaded — run it without run_in_background",

@@ -3,8 +3,13 @@ import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { SandboxPwshExecutor } from "@quorvane-ai/kiv-bash-sandbox";
-import type { JobOutcome, JobRegistry, JobSpec } from "../src/index.ts";
+import { SessionId } from "@quorvane-ai/kiv-brand";
+import { JobId } from "@quorvane-ai/kiv-jobs";
+import { LocalJobRegistry } from "@quorvane-ai/kiv-jobs-local";
+import type { ToolResult } from "@quorvane-ai/kiv-tools";
 import { startShellTool, textOf } from "./shell-tools.ts";
+
+const OWNER = SessionId("s");
 
 test("the model reads the output of a command, and how it ended if that matters", async (t) => {
   const { run, cwd } = await startShellTool(t);
@@ -80,10 +85,9 @@ test("with PowerShell mounted, the tool and its jobs are called so, and its comm
   assert.match(textOf(await run("true", { sandbox_permissions: "read-only" })), /requires a justification/);
   assert.deepEqual(readdirSync(cwd), ["pwsh"]);
 
-  const jobs = new KeptJobs();
-  root.provide("jobs", jobs);
-  await run("exit 3", { run_in_background: true });
-  assert.deepEqual([jobs.last.spec.kind, (await jobs.last.done).detail], ["pwsh", "exit code: 3"]);
+  await root.plugin(LocalJobRegistry);
+  const job = await root.jobs.wait(jobIdIn(await run("exit 3", { run_in_background: true })), 60_000, OWNER);
+  assert.deepEqual([job.kind, job.detail], ["pwsh", "exit code: 3"]);
 });
 
 test("commands don't see the harness's credentials", async (t) => {
@@ -114,50 +118,29 @@ test("faulty arguments are refused before anything runs", async (t) => {
 
 test("a command in the background belongs to its job", async (t) => {
   const { root, run } = await startShellTool(t);
-  const jobs = new KeptJobs();
-  root.provide("jobs", jobs);
-  const start = async (command: string): Promise<KeptJobs["last"]> => {
-    assert.equal(textOf(await run(command, { run_in_background: true })), "Started background job job-1");
-    return jobs.last;
+  await root.plugin(LocalJobRegistry);
+  const { jobs } = root;
+  const start = async (command: string) => jobIdIn(await run(command, { run_in_background: true }));
+  const endOf = async (id: JobId) => {
+    const { status, detail } = await jobs.wait(id, 60_000, OWNER);
+    return [status, detail];
   };
 
   const ended = await start("echo out; echo err >&2; exit 3");
-  assert.deepEqual(await ended.done, { status: "completed", detail: "exit code: 3" });
-  assert.deepEqual(
-    ended.spec.output.map((source) => [source.channel, source.read(1).text]),
-    [
-      ["stdout", "ut\n"],
-      ["stderr", "rr\n"],
-    ],
-  );
-  const { kind, label, owner, toolCall } = ended.spec;
-  assert.deepEqual(
-    { kind, label, owner, toolCall },
-    {
-      kind: "bash",
-      label: "echo out; echo err >&2; exit 3",
-      owner: "s",
-      toolCall: { callId: "c", rootCallId: "c" },
-    },
-  );
+  assert.deepEqual(await endOf(ended), ["completed", "exit code: 3"]);
+  const { chunks, job } = jobs.read(ended, OWNER);
+  assert.deepEqual(chunks.map(({ channel, text }) => `${channel} ${text}`).sort(), ["stderr err\n", "stdout out\n"]);
+  assert.deepEqual([job.kind, job.label, job.owner], ["bash", "echo out; echo err >&2; exit 3", "s"]);
+  const events = root.agents.get(OWNER)?.session.snapshotEvents() ?? [];
+  const registered = events.find((event) => event.type === "job/registered");
+  assert.deepEqual(registered?.data.toolCall, { callId: "c", rootCallId: "c" });
 
-  assert.deepEqual(await (await start("kill -9 $$")).done, { status: "killed", detail: "signal: SIGKILL" });
+  assert.deepEqual(await endOf(await start("kill -9 $$")), ["killed", "signal: SIGKILL"]);
   const stopped = await start("sleep 30");
-  stopped.cancel("enough");
-  assert.equal((await stopped.done).status, "killed");
+  jobs.kill(stopped, OWNER, "enough");
+  assert.equal((await endOf(stopped))[0], "killed");
 });
 
-/** As much of a jobs service as the tool uses. */
-class KeptJobs implements JobRegistry {
-  private job: { spec: JobSpec; done: Promise<JobOutcome>; cancel: (reason: string) => void } | undefined;
-
-  get last() {
-    if (!this.job) throw new Error("no job has been started");
-    return this.job;
-  }
-
-  start(spec: JobSpec): string {
-    this.job = { spec, ...spec.run() };
-    return "job-1";
-  }
+function jobIdIn(result: ToolResult): JobId {
+  return JobId(textOf(result).replace("Started background job ", ""));
 }

@@ -1,0 +1,1 @@
+export { SessionFeedbackService, SessionFeedbackService as default } from "./session-feedback-service.ts";

@@ -1,0 +1,1 @@
+export { LocalJobRegistry, LocalJobRegistry as default } from "./local-job-registry.ts";
