@@ -1,4 +1,8 @@
+import { addAssist } from "./assist.ts";
+import { addHosting, addStandby } from "./copies.ts";
+import { addFeedback } from "./feedback.ts";
 import { CloudFrame } from "./frame.ts";
+import { addTeam } from "./team.ts";
 
 export type CloudStandIn = ReturnType<typeof createCloudStandIn>;
 
@@ -7,5 +11,10 @@ export function createCloudStandIn() {
   const frame = new CloudFrame();
   return {
     frame,
+    snapshots: addHosting(frame),
+    standbyCopies: addStandby(frame),
+    team: addTeam(frame),
+    assistSessions: addAssist(frame),
+    feedback: addFeedback(frame),
   };
 }

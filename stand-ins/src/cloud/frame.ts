@@ -28,6 +28,8 @@ export class CloudFrame {
   readonly requests: string[] = [];
   /** Requests whose line matches are answered with 503. */
   outage: RegExp | undefined;
+  /** A test sets it to its server's clock. */
+  now = (): string => new Date().toISOString();
   private readonly workspacesByToken = new Map<string, string>();
 
   constructor() {

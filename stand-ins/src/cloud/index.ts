@@ -1,1 +1,2 @@
+export type { ChannelEnd } from "./channel-end.ts";
 export { type ServedCloud, serveCloud } from "./serve-cloud.ts";

@@ -69,6 +69,7 @@ export const TOOL_WORDS_ZH: Readonly<Record<string, string>> = {
   read_webpage: "读网页",
   read_instagram_accounts: "读 Instagram 账号",
   run_terminal: "终端命令",
+  read_local_file: "读本机文件",
   find_service: "找服务",
   draft_service_order: "起草服务订单",
 };
