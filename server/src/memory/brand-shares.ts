@@ -31,7 +31,8 @@ export const MEMORY_LAYERS_SHARE: JsonShare = {
     const layers = SKILL_LISTS.map((name) => [name, own(membersOf(membersOf(json).layers)[name])] as const);
     if (journal.length + tombstones.length === 0 && layers.every(([, rows]) => rows.length === 0)) return undefined;
     const entryIds = new Set(journal.map(({ entry_id }) => entry_id));
-    const ofEntries = (byId: unknown) => pick(byId, (id) => entryIds.has(id));
+    const ofEntries = (byId: unknown) =>
+      pick(byId, (id) => entryIds.has(id) || membersOf(membersOf(byId)[id]).workspace_id === workspace_id);
     return {
       version: 1,
       layers: Object.fromEntries(layers),

@@ -1,5 +1,5 @@
 import type { Route } from "@plenvaro/api";
-import type { LinkedSkills } from "@plenvaro/knowledge";
+import type { LinkedSkills, MemoryDistiller } from "@plenvaro/knowledge";
 import type { Brand } from "../assembly/brand.ts";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { organizations } from "../organizations/feature.ts";
@@ -7,6 +7,7 @@ import { AUTO_MEMORY_SHARE, MEMORY_LAYERS_SHARE } from "./brand-shares.ts";
 import { people } from "../organizations/people/feature.ts";
 import { AUTO_MEMORY_FILE, MEMORY_LAYERS_FILE } from "./files.ts";
 import type { Memory } from "./memory.ts";
+import type { SaidInChat } from "./origin.ts";
 
 export { MEMORY_LAYERS_FILE };
 
@@ -16,6 +17,9 @@ export interface MemorySlots {
   ruleSentences?: (brand: Brand) => Promise<string[]>;
   /** Without it, an entry that mirrors a section of a skill changes alone. */
   linkedSkills?: (brand: Brand) => LinkedSkills;
+  /** Without it, what doesn't fit into a full layer is not shortened but skipped. */
+  distiller?: (brand: Brand) => MemoryDistiller;
+  saidInChat?: (brand: Brand) => SaidInChat;
 }
 
 /** What a brand's agents, and each person's assistant, were taught and keep from one run to the next. */

@@ -7,6 +7,8 @@ import {
   type TableMemory,
 } from "@plenvaro/knowledge";
 import type { MemoryAccess } from "./access.ts";
+import { originOf, type SaidInChat } from "./origin.ts";
+import { headingFor, isStaleContradictoryHeading } from "./stale-heading.ts";
 
 const TIER_LABELS: Record<MemoryTier, string> = {
   package: "出厂",
@@ -22,10 +24,11 @@ interface MemoryDeskDeps {
   entries: TableMemory;
   book: MemoryBook;
   access: MemoryAccess;
+  saidInChat: SaidInChat;
 }
 
 /** What a person does on the memory page, each step behind the gate of the layer that it touches. */
-export function createMemoryDesk({ workspace_id, entries, book, access }: MemoryDeskDeps): MemoryPort {
+export function createMemoryDesk({ workspace_id, entries, book, access, saidInChat }: MemoryDeskDeps): MemoryPort {
   function readableEntry(person_id: string, id: string): MemoryEntry {
     const entry = entries.get(workspace_id, id);
     // Not even that it exists is a colleague's business.
@@ -60,12 +63,21 @@ export function createMemoryDesk({ workspace_id, entries, book, access }: Memory
 
     get: readableEntry,
 
+    origin: async (person_id, id) => originOf({ book, saidInChat }, person_id, readableEntry(person_id, id)),
+
     add(person_id, { tier, scope_id, ...content }) {
       const layer = access.writable(person_id, { tier, scope_id });
       return entries.add(layer, { ...content, source: "human", reason: "manual", by: person_id });
     },
 
-    edit: (person_id, id, patch) => entries.edit(id, patch, editorOf(person_id, id)),
+    edit(person_id, id, patch) {
+      const editor = editorOf(person_id, id);
+      const { heading } = readableEntry(person_id, id);
+      const { body } = patch;
+      // A run reads the old heading over the new words, unless the patch brings one of its own.
+      const isStale = heading !== undefined && body !== undefined && isStaleContradictoryHeading(heading, body);
+      return entries.edit(id, { ...(isStale && { heading: headingFor(body) }), ...patch }, editor);
+    },
 
     confirm: (person_id, id) => entries.confirm(id, editorOf(person_id, id)),
 

@@ -8,6 +8,8 @@ import {
   createMemoryBook,
   createTableMemory,
   MEMORY_LAYERS_FORM,
+  type PromotedRule,
+  type Provenance,
   SqliteMemoryStore,
 } from "@plenvaro/knowledge";
 import type { Brand } from "../assembly/brand.ts";
@@ -19,6 +21,7 @@ import { AUTO_MEMORY_FILE, MEMORY_LAYERS_FILE } from "./files.ts";
 import { createLeaverMemory, type LeaverMemory } from "./leaver-memory.ts";
 import { createMemoryLedger } from "./ledger.ts";
 import { createMemoryDesk } from "./memory-desk.ts";
+import type { SaidInChat } from "./origin.ts";
 import { createPersonalMemory, type PersonalMemory } from "./personal-memory.ts";
 import { createRunMemory, type RunMemory } from "./run-memory.ts";
 
@@ -33,6 +36,8 @@ export interface Memory {
   personal: PersonalMemory;
   /** For offboarding. */
   leavers: LeaverMemory;
+  /** Files a rule that was promoted from lessons. Throws `MemoryLayerBudgetError` when its layer is full. */
+  recordPromoted(rule: PromotedRule, provenance: Provenance): void;
   /** Gives a fork the memory of the packaged position that it came from. */
   copyTemplateMemory(move: { from: string; to: string }): number;
 }
@@ -55,15 +60,17 @@ export function createMemory(brand: Brand, slots: MemorySlots): Memory {
     clock,
   });
   const ruleSentences = async () => slots.ruleSentences?.(brand);
-  const auto = createAutoMemory({ entries, book, settings, clock });
+  const auto = createAutoMemory({ entries, book, settings, clock, distill: slots.distiller?.(brand) });
+  const saidInChat: SaidInChat = async (person_id, place) => slots.saidInChat?.(brand)(person_id, place);
   const access = createMemoryAccess(brand, server.shared(organizations).chartOf(brand.id));
 
   return {
-    desk: createMemoryDesk({ workspace_id: brand.id, entries, book, access }),
+    desk: createMemoryDesk({ workspace_id: brand.id, entries, book, access, saidInChat }),
     settings,
     runs: createRunMemory({ brand, table, entries, auto, access, settings, ruleSentences }),
     personal: createPersonalMemory({ brand, entries, auto, settings }),
     leavers: createLeaverMemory(store, book),
+    recordPromoted: (rule, provenance) => book.noteProvenance(entries.recordPromoted(rule).id, brand.id, provenance),
     copyTemplateMemory: ({ from, to: into }) =>
       entries.copyPosition({ workspace_id: brand.id, from, into, from_name: access.position(into)?.name ?? from }),
   };
