@@ -11,6 +11,7 @@ import type {
 } from "@plenvaro/contracts/runs";
 import type { RoleDefinition } from "@plenvaro/roles";
 import type { Matter } from "@plenvaro/work";
+import type { Server } from "../assembly/server.ts";
 import type { HoldAnswer, HoldInput } from "./direct-ask/ports.ts";
 import type { RunBlocked, SetupAnswer } from "./ending/blocked-run.ts";
 import type { RunBrowser } from "./request/browser-grant.ts";
@@ -69,6 +70,8 @@ export interface ToolOffer {
   definition?: Omit<ToolDefinition, "name">;
   /** There is no default: a role that answers strangers' mail must not get a tool because somebody forgot to say. */
   isFor(role: RoleDefinition): boolean;
+  /** For a tool that only some servers have. */
+  isServed?(server: Server): boolean;
 }
 
 /** Whom a draft goes to, and in which thread, when it names neither. */

@@ -26,7 +26,7 @@ function* featureTools(brand: Brand, role: RoleDefinition): Generator<[string, R
   for (const feature of brand.server.features) {
     for (const [name, tool] of Object.entries(feature.tools ?? {})) {
       const offer = feature.offers?.[name];
-      if (!offer?.isFor(role)) continue;
+      if (!offer?.isFor(role) || offer.isServed?.(brand.server) === false) continue;
       const definition = offer.definition && { name, ...offer.definition };
       yield [name, { definition, execute: async (call) => tool(await brand.use(feature), call) }];
     }

@@ -1,0 +1,63 @@
+import { existsSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { ApiError } from "@plenvaro/api";
+import { isRecord } from "@quorvane-ai/kiv-util-values";
+
+const LOCK_FILE = "computer-use.lock.json";
+const MOST_DIRECTORIES = 8;
+const SYSTEMS = new Map([
+  ["darwin", "darwin"],
+  ["win32", "windows"],
+  ["linux", "linux"],
+]);
+
+/** The one version of the driver that a release works with. */
+export interface PinList {
+  cli: { version: string; assets: Record<string, unknown> };
+}
+
+/** A tar archive with the driver in it. */
+export interface PinnedAsset {
+  url: string;
+  sha256: string;
+  /** The program's path in the archive. */
+  file: string;
+}
+
+export class ComputerUseInstallError extends ApiError {}
+
+export function platformKey(platform: string = process.platform, arch: string = process.arch): string | undefined {
+  const system = SYSTEMS.get(platform);
+  return system && ["arm64", "x64"].includes(arch) ? `${system}-${arch}` : undefined;
+}
+
+export function defaultLockPath(from = import.meta.dirname): string | undefined {
+  let directory = from;
+  for (let looked = 0; looked < MOST_DIRECTORIES; looked++, directory = dirname(directory)) {
+    if (existsSync(join(directory, LOCK_FILE))) return join(directory, LOCK_FILE);
+  }
+  return undefined;
+}
+
+export function readLock(path = defaultLockPath()): PinList {
+  if (path === undefined || !existsSync(path)) {
+    throw new ComputerUseInstallError("not_implemented", `这个发行版里没有 ${LOCK_FILE}`);
+  }
+  const refusal = `${path} 不是一份电脑操控驱动的钉版本表`;
+  let json: unknown;
+  try {
+    json = JSON.parse(readFileSync(path, "utf8"));
+  } catch (cause) {
+    throw new ComputerUseInstallError("invalid_input", refusal, { cause });
+  }
+  const { version, assets } = isRecord(json) && isRecord(json.cli) ? json.cli : {};
+  if (typeof version !== "string" || !isRecord(assets)) throw new ComputerUseInstallError("invalid_input", refusal);
+  return { cli: { version, assets } };
+}
+
+export function assetOf({ cli }: PinList, key: string | undefined): PinnedAsset | undefined {
+  const asset = key === undefined ? undefined : cli.assets[key];
+  const { url, sha256, file } = isRecord(asset) ? asset : {};
+  const isWhole = typeof url === "string" && typeof sha256 === "string" && typeof file === "string";
+  return isWhole ? { url, sha256: sha256.toLowerCase(), file } : undefined;
+}
