@@ -1,4 +1,5 @@
 import { personaRoutes, positionRoutes, type Route } from "@plenvaro/api";
+import type { Persona } from "@plenvaro/roles";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { organizations } from "../organizations/feature.ts";
 import { workTools } from "./assistant/tool-specs.ts";
@@ -6,13 +7,20 @@ import type { Positions } from "./positions.ts";
 
 const PERSONAS_FILE = "personas.json";
 
+/** For a later feature to fill. */
+export interface PositionSlots {
+  /** What an official update has put in place of a packaged position's persona. */
+  officialPersona?(position_id: string): Persona | undefined;
+}
+
 /** Working in a position: whose it is, which duty takes a request, who its agent is, and how its week went. */
-export const positions: Feature<Positions, undefined> = defineFeature({
+export const positions: Feature<Positions, PositionSlots> = defineFeature({
   name: "positions",
   files: { [PERSONAS_FILE]: { of: "brand" } },
-  start(server): undefined {
+  start(server): PositionSlots {
     server.shared(organizations).reshape.retargetMatters = async (workspace_id, move) =>
       (await server.brands.forWorkspace(workspace_id).use(positions)).retargetMatters(move);
+    return {};
   },
   async install(brand): Promise<Positions> {
     const { createPositions } = await import("./positions.ts");

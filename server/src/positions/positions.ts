@@ -11,7 +11,7 @@ import { openInPosition, type Opening } from "./matters/open.ts";
 import { promoteAsk } from "./matters/promote.ts";
 import { followRouteChoice, reroute } from "./matters/reroute.ts";
 import { retargetPositionMatters } from "./matters/retarget.ts";
-import { createFilePersonaBackend, PERSONA_FILE_FORM } from "./personas/persona-backend.ts";
+import { createFilePersonaBackend, PERSONA_FILE_FORM, type PersonaBackend } from "./personas/persona-backend.ts";
 import { personaChanges, type PersonaChanges } from "./personas/persona-changes.ts";
 import { createPersonas, type Personas } from "./personas/personas.ts";
 import { personaOfRun } from "./personas/run-persona.ts";
@@ -27,6 +27,8 @@ export interface Positions extends PositionsPort {
   requireHeld(person_id: string, id: string): HeldPosition;
   open(opening: Opening): Promise<OpenedMatter>;
   personas: Personas & PersonaChanges;
+  /** The overrides as they are stored, for an update that merges with them. */
+  personaRows: PersonaBackend;
   personaOfRun(run: RunOpening): PromptSection[];
   /** Does nothing for a card of another kind. */
   followRouteChoice(card_id: string): Promise<void>;
@@ -38,10 +40,8 @@ export async function createPositions(brand: Brand, personasFile: string): Promi
   const matters = await brand.use(work);
   const chart = brand.server.shared(organizations).chartOf(brand.id);
   const context: PositionsContext = { brand, chart, matters, work: matters.work };
-  const personas = createPersonas(
-    context,
-    createFilePersonaBackend(brand.openJsonFile(personasFile, PERSONA_FILE_FORM)),
-  );
+  const personaRows = createFilePersonaBackend(brand.openJsonFile(personasFile, PERSONA_FILE_FORM));
+  const personas = createPersonas(context, personaRows);
   return {
     mine: (person_id) => heldPositions(chart, person_id),
     requireHeld: (person_id, id) => requireHeld(chart, person_id, id),
@@ -66,6 +66,7 @@ export async function createPositions(brand: Brand, personasFile: string): Promi
       ),
 
     personas: { ...personas, ...personaChanges(brand, personas) },
+    personaRows,
     personaOfRun: (run) => personaOfRun(context, personas, run),
     assistant: createAssistantDesk(context),
   };

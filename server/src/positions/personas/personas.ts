@@ -12,6 +12,7 @@ import {
   type PersonaView,
 } from "@plenvaro/roles";
 import type { Position } from "../../organizations/chart/position.ts";
+import { positions } from "../feature.ts";
 import type { PositionsContext } from "../positions-context.ts";
 import type { PersonaBackend, PersonaRow } from "./persona-backend.ts";
 
@@ -30,6 +31,14 @@ interface Packaged {
 }
 
 export function createPersonas({ brand, chart }: PositionsContext, backend: PersonaBackend): Personas {
+  /** A fork goes by the id of the packaged position here, so it keeps that persona and what the brand made of it. */
+  function packagedPosition({ id, from_template = id, name }: Position): Packaged {
+    const packaged =
+      brand.server.shared(positions).officialPersona?.(from_template) ??
+      loadBundledPositions().find((template) => template.id === from_template)?.persona;
+    return { subject: { kind: "position", id: from_template }, name, packaged };
+  }
+
   function packagedOf({ kind, id }: PersonaSubject): Packaged {
     if (kind === "position") return packagedPosition(chart.requirePosition(id));
     const role = chart.requireRole(id);
@@ -79,10 +88,4 @@ export function createPersonas({ brand, chart }: PositionsContext, backend: Pers
       return viewOf(found);
     },
   };
-}
-
-/** A fork goes by the id of the packaged position here, so it keeps that persona and what the brand made of it. */
-function packagedPosition({ id, from_template = id, name }: Position): Packaged {
-  const packaged = loadBundledPositions().find((template) => template.id === from_template)?.persona;
-  return { subject: { kind: "position", id: from_template }, name, packaged };
 }

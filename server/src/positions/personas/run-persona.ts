@@ -1,6 +1,12 @@
 import type { PromptSection } from "@plenvaro/contracts/runs";
 import { storefrontPlatformOf } from "@plenvaro/contracts/team";
-import { ASSISTANT_POSITION_ID, isWorkspaceBaseRole, personaSections, type BrandContext } from "@plenvaro/roles";
+import {
+  ASSISTANT_POSITION_ID,
+  houseRulesText,
+  isWorkspaceBaseRole,
+  personaSections,
+  type BrandContext,
+} from "@plenvaro/roles";
 import type { Brand } from "../../assembly/brand.ts";
 import { profile } from "../../onboarding/profile/feature.ts";
 import type { Position } from "../../organizations/chart/position.ts";
@@ -10,11 +16,14 @@ import { positionOf } from "../position-of.ts";
 import type { PositionsContext } from "../positions-context.ts";
 import type { Personas } from "./personas.ts";
 
-/** Who the agent of a run is: its brand, its position and its role. */
+/** After the brand and before the position: they are the same for every run of a brand. */
+const HOUSE_RULES_ORDER = 6;
+
+/** Who the agent of a run is: its brand, its position and its role, and the rules that hold for all agents. */
 export function personaOfRun(context: PositionsContext, personas: Personas, run: RunOpening): PromptSection[] {
   const { id, name, description } = run.role;
   const position = positionOfRun(context, run);
-  return personaSections({
+  const sections = personaSections({
     brand: brandContextOf(context.brand),
     position: position && {
       ...position,
@@ -26,6 +35,8 @@ export function personaOfRun(context: PositionsContext, personas: Personas, run:
       persona: personas.view({ kind: "role", id }).effective ?? `你的职责是「${name.zh}」：${description}`,
     },
   });
+  const text = houseRulesText("zh", context.brand.id);
+  return [...sections, { id: "house", name: "规矩", order: HOUSE_RULES_ORDER, text }];
 }
 
 function positionOfRun(
