@@ -65,7 +65,7 @@ function withoutQueryKeepingPosition(url: string): string {
   return bare + (POSITION_SUFFIX.exec(url.slice(bare.length))?.[0] ?? "");
 }
 
-function withoutQuery(address: string): string {
+export function withoutQuery(address: string): string {
   return address.split(/[?#]/, 1)[0] ?? "";
 }
 

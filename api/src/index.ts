@@ -78,6 +78,7 @@ export { changeRoutes, type ChangesPort } from "./routes/cards/changes.ts";
 export { type EventStream, isEventStreamUpgrade, mountEventStream } from "./stream/mount-event-stream.ts";
 export {
   type ControlFrame,
+  parseSubprotocols,
   type StreamOptions,
   type SummaryFrame,
   WS_BEARER_PREFIX,
@@ -148,7 +149,7 @@ export {
 } from "./routes/runs.ts";
 export type { ImportsPort, ImportView } from "./routes/knowledge/imports-port.ts";
 export type { FactCardsPort, FactCardView, IntakePort } from "./routes/knowledge/knowledge-port.ts";
-export type { LayerName, LayerView, MemoryPort } from "./routes/memory/memory-port.ts";
+export type { LayerName, LayerView, MemoryOriginView, MemoryPort } from "./routes/memory/memory-port.ts";
 export type { OrgDuplicateHit } from "./routes/org/guard-org-similar.ts";
 export type { EnglishFormInput, PlanInput, ProfileInput, SuggestInput } from "./routes/onboarding/onboarding-inputs.ts";
 export { type AssignInput, orgAssignmentRoutes } from "./routes/org/org-assignments.ts";

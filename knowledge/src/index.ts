@@ -6,6 +6,7 @@ export {
   type MemoryDistiller,
   type SkipReason,
 } from "./auto-memory/auto-memory.ts";
+export { cleanText } from "./auto-memory/wording.ts";
 export { type AutoMemoryCandidate, memoryCandidates } from "./auto-memory/candidates.ts";
 export { rememberInstructions, type RememberItem, splitRememberTags } from "./auto-memory/remember-tags.ts";
 export { screenMemoryText } from "./auto-memory/screen.ts";
@@ -16,8 +17,15 @@ export {
 } from "./auto-memory/settings.ts";
 export { AUTO_MEMORY_SAME, normalizeMemoryText } from "./auto-memory/wording.ts";
 export { KnowledgeError } from "./knowledge-error.ts";
+export type { PromotedRule } from "./memory/layer-copies.ts";
 export { MEMORY_LAYER_MAX_BYTES, MemoryLayerBudgetError } from "./memory/layer-budget.ts";
-export { createMemoryBook, type JournalRecord, MEMORY_LAYERS_FORM, type MemoryBook } from "./memory/memory-book.ts";
+export {
+  createMemoryBook,
+  type JournalRecord,
+  MEMORY_LAYERS_FORM,
+  type Provenance as MemoryProvenance,
+  type MemoryBook,
+} from "./memory/memory-book.ts";
 export type {
   MemoryEntry,
   MemoryItem,

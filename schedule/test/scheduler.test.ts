@@ -5,6 +5,7 @@ import {
   brandBackgroundStatus,
   createScheduler,
   decideScheduleApproval,
+  LEASE_MS,
   MemoryScheduleStore,
   type ScheduleEvent,
   type SchedulerOptions,
@@ -107,6 +108,43 @@ test("brands fire side by side, one brand's tasks in turn, and one that is pause
     ["a1", "a3", "b1"],
   );
   assert.deepEqual([scheduler.get("a2")?.state, scheduler.get("a2")?.fire_count], ["paused", 0]);
+});
+
+test("a brand whose task hangs holds up no other, not even as many of them as there are lanes", async () => {
+  const { scheduler, add, pass } = setUp({ concurrency: 1 });
+  const fired: string[] = [];
+  const [release, otherBrand] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  scheduler.register("step", async ({ task }) => {
+    fired.push(task.id);
+    if (task.id === "a1") await release.promise;
+    if (task.id === "b1") otherBrand.resolve();
+  });
+  for (const id of ["a1", "b1"]) add({ id, workspace_id: id.charAt(0), handler: "step" });
+  add({ id: "a2", handler: "step", trigger: { kind: "once", at: at(HOUR_MS + 1) } });
+  pass(HOUR_MS);
+  scheduler.start();
+  pass(MINUTE_MS);
+  const caughtUp = scheduler.catchUp();
+  await otherBrand.promise;
+  assert.deepEqual(fired, ["a1", "b1"]);
+  release.resolve();
+  await caughtUp;
+  await scheduler.stop();
+  assert.deepEqual(fired, ["a1", "b1", "a2"]);
+});
+
+test("a lease is renewed while its handler works", async (t) => {
+  t.mock.timers.enable({ apis: ["setInterval"] });
+  const { scheduler, add, pass, beatAfter } = setUp();
+  const release = Promise.withResolvers<void>();
+  scheduler.register("slow", () => release.promise);
+  const { id } = add({ handler: "slow" });
+  const beat = beatAfter(HOUR_MS);
+  pass(LEASE_MS);
+  t.mock.timers.tick(LEASE_MS);
+  assert.equal(scheduler.get(id)?.lease?.until, at(HOUR_MS + 2 * LEASE_MS));
+  release.resolve();
+  await beat;
 });
 
 test("what is set during a fire stays, also when the fire fails", async () => {

@@ -34,6 +34,7 @@ export {
   type PromotionCriteria,
   STRENGTH_CONFIDENCE,
   textSimilarity,
+  tokensOf,
 } from "./lessons/lesson-rules.ts";
 export { onDemandSkillIndex, type RunSkills, skillIndexSection, skillPromptSections } from "./prompt-sections.ts";
 export type { ResolvedSkill, ResolveOptions } from "./registry/compose.ts";

@@ -15,6 +15,11 @@ export interface RunStart<Actor = RunActor> {
   message?: MatterEvent;
   /** Names the fire of a scheduled task that starts it. */
   fire?: string | undefined;
+  /**
+   * For a run that goes on after a permission. `text` opens it in place of the brief, which only reminds the agent of
+   * the task. With `resumes`, what the person last ordered holds for this run too.
+   */
+  continuation?: { text: string; resumes: boolean } | undefined;
 }
 
 /** Its brief is always what the actor has just said. */

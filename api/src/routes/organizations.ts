@@ -14,8 +14,8 @@ export interface OrganizationsPort {
   create(actor: Actor, input: NewCompany): OrganizationView;
   update(actor: Actor, org_id: string, input: CompanyDetails): OrganizationView;
   members(actor: Actor, org_id: string): MemberRow[];
-  brands(actor: Actor, org_id: string): BrandRow[];
-  addBrand(actor: Actor, org_id: string, input: { name: string }): BrandRow;
+  brands(actor: Actor, org_id: string): Promise<BrandRow[]>;
+  addBrand(actor: Actor, org_id: string, input: { name: string }): Promise<BrandRow>;
   switchBrand(actor: Actor, org_id: string, workspace_id: string): BrandSession;
 }
 
@@ -152,7 +152,7 @@ export function organizationRoutes(port: OrganizationsPort): Route[] {
         params: [ORGANIZATION],
         returns: `[${BRAND_ROW}]`,
       },
-      (context, deps) => ok(context, port.brands(personOf(context, deps), param(context, "id"))),
+      async (context, deps) => ok(context, await port.brands(personOf(context, deps), param(context, "id"))),
     ),
     route(
       {
@@ -166,7 +166,11 @@ export function organizationRoutes(port: OrganizationsPort): Route[] {
         returns: BRAND_ROW,
       },
       async (context, deps) =>
-        ok(context, port.addBrand(personOf(context, deps), param(context, "id"), await body(context, brandBody)), 201),
+        ok(
+          context,
+          await port.addBrand(personOf(context, deps), param(context, "id"), await body(context, brandBody)),
+          201,
+        ),
     ),
     route(
       {

@@ -38,6 +38,19 @@ const AGENT_SERVICE_ROWS = [
   "storage-domain",
   "schedule",
   "tool-schedule",
+  "jobs-local",
+  "tool-jobs",
+  "commands",
+  "command-feedback",
+  "goal",
+  "goal-round-driver",
+  "tool-goal",
+  "command-goal",
+  "skill",
+  "skill-filesystem",
+  "tool-skill",
+  "mcp-resources",
+  "mcp-manager",
 ];
 
 export const measures: Measure[] = [

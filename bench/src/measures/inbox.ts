@@ -1,49 +1,39 @@
-import { randomBytes } from "node:crypto";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { SqliteMessageStore, type MessageQuery, type MessageRecord } from "@plenvaro/channels/messages";
+import type { MessageRecord } from "@plenvaro/channels/messages";
+import { mail as mailFeature } from "@plenvaro/server";
+import { dataOf, startTestServer, type Person, type Scope } from "@plenvaro/server/testing";
 import type { Measure } from "../measure.ts";
+import { scoped } from "../scoped.ts";
 
 const PAGE = 50;
 const ACCOUNT = "care@brand.example";
 
 export const measures: Measure[] = [
-  firstPage("first page of the inbox", { account: ACCOUNT, folder_kind: "inbox" }),
-  firstPage("first page of the unclaimed conversations", { claim: "unclaimed" }),
+  firstPage("first page of the inbox", `account=${ACCOUNT}&folder_kind=inbox`),
+  firstPage("first page of the unclaimed conversations", "claim=unclaimed"),
 ];
 
-function firstPage(name: string, query: MessageQuery): Measure {
+function firstPage(name: string, query: string): Measure {
+  const read = async (owner: Person): Promise<void> => {
+    const { threads } = await dataOf(owner.get<{ threads: unknown[] }>(`/v1/messages?${query}&limit=${PAGE}`));
+    if (threads.length !== PAGE) throw new Error(`the page has ${threads.length} of ${PAGE} conversations`);
+  };
   return {
     name: `${name}, 50,000 sealed mails against 500`,
     limit: 3,
-    prepare() {
-      const root = mkdtempSync(join(tmpdir(), "plenvaro-bench-"));
-      const small = filledStore(join(root, "small.sqlite"), 500);
-      const large = filledStore(join(root, "large.sqlite"), 50_000);
-      const read = (store: SqliteMessageStore): void => {
-        const { length } = store.threads({ ...query, limit: PAGE });
-        if (length !== PAGE) throw new Error(`the page has ${length} of ${PAGE} conversations`);
-      };
-      return {
-        floor: () => read(small),
-        work: () => read(large),
-        end() {
-          small.close();
-          large.close();
-          rmSync(root, { recursive: true });
-        },
-      };
-    },
+    prepare: scoped(async (scope) => {
+      const [small, large] = [await ownerWith(scope, 500), await ownerWith(scope, 50_000)];
+      return { floor: () => read(small), work: () => read(large) };
+    }),
   };
 }
 
-function filledStore(dbPath: string, count: number): SqliteMessageStore {
-  const store = new SqliteMessageStore({ dbPath, atRestKey: randomBytes(32) });
-  store.transaction(() => {
-    for (let place = 0; place < count; place += 1) store.put(mail(place));
+async function ownerWith(scope: Scope, count: number): Promise<Person> {
+  const { owner, inside } = await startTestServer(scope);
+  const { messages } = await inside.brands.forWorkspace(owner.workspace_id).use(mailFeature);
+  messages.transaction(() => {
+    for (let place = 0; place < count; place += 1) messages.put(mail(place));
   });
-  return store;
+  return owner;
 }
 
 /** Three to a conversation. Only the oldest are unclaimed, so a search for them can't stop early by luck. */

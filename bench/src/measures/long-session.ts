@@ -1,4 +1,4 @@
-import { mkdtempDisposable, writeFile } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Agent, AgentRegistry } from "@quorvane-ai/kiv-agent";
@@ -14,14 +14,20 @@ import { PlanModeController } from "@quorvane-ai/kiv-plan-mode";
 import * as repeatToolReminder from "@quorvane-ai/kiv-repeat-tool-reminder";
 import { SessionId, SessionStore } from "@quorvane-ai/kiv-session";
 import { SessionProjectionRegistry } from "@quorvane-ai/kiv-session-projection";
+import { SkillRegistry } from "@quorvane-ai/kiv-skill";
+import * as skillFiles from "@quorvane-ai/kiv-skill-filesystem";
 import { SystemPrompt } from "@quorvane-ai/kiv-system-prompt";
 import * as timeContext from "@quorvane-ai/kiv-time-context";
 import { TokenMeter } from "@quorvane-ai/kiv-token-meter";
+import * as toolSkill from "@quorvane-ai/kiv-tool-skill";
 import { defineTool, ToolsService } from "@quorvane-ai/kiv-tools";
+import { WorkingDirectoryService } from "@quorvane-ai/kiv-working-directory";
 import { Context } from "@quorvane-ai/trellon";
 import type { Measure } from "../measure.ts";
 
 const NODES = 5000;
+const EVENTS = 50_000;
+const SKILLS = 200;
 const STEPS = 20;
 const RULE = "Read every page.";
 
@@ -68,7 +74,40 @@ export const measures: Measure[] = [
       };
     },
   },
+  {
+    name: "steps at 50,000 events with 200 unchanged skills, against the same steps without the skill plugins",
+    limit: 1.3,
+    async prepare() {
+      const project = await mkdtempDisposable(join(tmpdir(), "bench-skills-"));
+      await writeSkills(join(project.path, ".kiv", "skills"));
+      const [bare, full] = [new Context(), new Context()];
+      const isLong = ({ session }: Agent): boolean => session.seq >= EVENTS;
+      const bareAgent = await longSession(bare, project.path, async () => {}, isLong);
+      const fullAgent = await longSession(full, project.path, mountSkillPlugins, isLong);
+      if (!JSON.stringify(fullAgent.session.messages()).includes(`skill-${SKILLS}`))
+        throw new Error("the catalog is missing");
+      return {
+        floor: () => runTurn(bareAgent),
+        work: () => runTurn(fullAgent),
+        end: () => Promise.all([bare.fiber.dispose(), full.fiber.dispose()]).then(() => project.remove()),
+      };
+    },
+  },
 ];
+
+async function writeSkills(directory: string): Promise<void> {
+  await mkdir(directory, { recursive: true });
+  for (let number = 1; number <= SKILLS; number += 1) {
+    await writeFile(join(directory, `${number}.md`), `---\nname: skill-${number}\ndescription: ${RULE}\n---\n${RULE}`);
+  }
+}
+
+async function mountSkillPlugins(root: Context): Promise<void> {
+  await root.plugin(WorkingDirectoryService);
+  await root.plugin(SkillRegistry);
+  await root.plugin(skillFiles);
+  await root.plugin(toolSkill);
+}
 
 async function mountContextPlugins(root: Context): Promise<void> {
   await root.plugin(TokenMeter);
@@ -81,7 +120,12 @@ async function mountContextPlugins(root: Context): Promise<void> {
   await root.plugin(repeatToolReminder);
 }
 
-async function longSession(root: Context, cwd: string, mount: (root: Context) => Promise<void>): Promise<Agent> {
+async function longSession(
+  root: Context,
+  cwd: string,
+  mount: (root: Context) => Promise<void>,
+  isLong = ({ session }: Agent): boolean => session.surface.nodes.length >= NODES,
+): Promise<Agent> {
   const services = [SessionStore, SessionProjectionRegistry, LlmRuntime, SystemPrompt, AgentRegistry, ToolsService];
   for (const service of services) await root.plugin(service);
   await root.plugin(LocalFileSystem);
@@ -99,7 +143,7 @@ async function longSession(root: Context, cwd: string, mount: (root: Context) =>
   );
   const agentOptions = { provider: "instant", model: "m" };
   const { agent } = await root.agents.create({ sessionId: SessionId("long"), agentOptions, meta: { cwd } });
-  while (agent.session.surface.nodes.length < NODES) await runTurn(agent);
+  while (!isLong(agent)) await runTurn(agent);
   return agent;
 }
 

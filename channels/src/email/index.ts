@@ -17,6 +17,7 @@ export type { Mailer, MailerAnswer, MailerRequest, OutgoingAttachment, SenderMis
 export { decodeEntities, pickBodyText, stripQuotedTail } from "./parsing/body-text.ts";
 export { normalize8bitHeaders } from "./parsing/header-charset.ts";
 export { type MailOrigin, mailOriginOf, mailOriginOfRaw } from "./parsing/mail-origin.ts";
+export { mailRecordId, recordOfMail } from "./parsing/mail-record.ts";
 export { type Mail, parseMail } from "./parsing/parse-mail.ts";
 export { rawEmailOfRecord } from "./parsing/raw-copy.ts";
 export { type CredentialSource, type PasswordPurpose, readPassword } from "./password.ts";
@@ -39,6 +40,7 @@ export {
 } from "./sync/sync-folders.ts";
 export type { HandOver, IntakeMode, MailboxSyncOptions, SyncAccount, SyncReport } from "./sync/sync-options.ts";
 export { TRIAGE_RETRY_BACKOFF_MS, TRIAGE_RETRY_MAX_ATTEMPTS } from "./sync/triage-retries.ts";
+export { MailThreads } from "./threads/mail-threads.ts";
 export {
   buildReplyHeaders,
   displayNameOfFrom,

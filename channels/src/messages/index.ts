@@ -40,7 +40,7 @@ export {
 } from "./kinds.ts";
 export { BUILTIN_LABEL_ORDER, type MessageLabel } from "./labels.ts";
 export { inlineCidImages, sniffImageType } from "./media/embedded-images.ts";
-export { type MailMedia, mailMediaOf, MESSAGE_MEDIA_VERSION } from "./media/mail-media.ts";
+export { MAIL_TEXT_MAX_CHARS, type MailMedia, mailMediaOf, MESSAGE_MEDIA_VERSION } from "./media/mail-media.ts";
 export {
   checkUrl,
   type InlinedImages,
@@ -55,7 +55,7 @@ export {
   reparseMessageMedia,
   type ReparseReport,
 } from "./media/reparse.ts";
-export { sanitizeMailHtml } from "./media/sanitize.ts";
+export { cutMailHtml, sanitizeMailHtml } from "./media/sanitize.ts";
 export {
   isOwnMessage,
   type MessageAddress,

@@ -51,6 +51,29 @@ test("remote images wait until they are asked for, and each is fetched once", as
   assert.deepEqual([result.shown, result.failed, result.html.match(/ src="data:/g)?.length], [1, 2, 2]);
 });
 
+test("hostile HTML is cut down to what can be read without holding up the server", () => {
+  for (const [html, longest] of [
+    [`<a href="http://${"<!---->".repeat(40_000)}">x</a><p>${"<".repeat(1_000_000)}`, 500_000],
+    [`<p style="${"color:red;".repeat(20_000)}">x</p>`, 10],
+    ['<i style="color:red"></i>'.repeat(10_000), 130_000],
+    ["<div>".repeat(50_000), 220_000],
+  ] as const) {
+    assert.ok(sanitizeMailHtml(html).html.length <= longest, html.slice(0, 30));
+  }
+  assert.match(sanitizeMailHtml('<a href="http://a<!---->b"><img src="cid:<!---->">').html, /"http:\/\/a%3C.*"cid:%3C/);
+  assert.equal(
+    mailMediaOf({ html: `<img src="data:image/png;base64,${"A".repeat(1e6)}">Hi`, attachments: [] }).text,
+    "Hi",
+  );
+});
+
+test("an image that a mail names thousands of times is put in only while the budget lasts", async () => {
+  const { html } = sanitizeMailHtml('<img src="https://t.example/big">'.repeat(2000));
+  const data_uri = `data:image/png;base64,${"A".repeat(2_000_000)}`;
+  const result = await inlineRemoteImages(html, async () => ({ ok: true, data_uri }));
+  assert.deepEqual([result.shown, result.html.split(" src=").length - 1], [1, 9]);
+});
+
 test("only public web addresses may be fetched", async () => {
   const lookup = async (host: string) => (host === "mixed.example" ? ["93.184.216.34", "10.0.0.1"] : ["93.184.216.34"]);
   for (const url of ["nonsense", "ftp://a.example/", "https://u@a.example/"])

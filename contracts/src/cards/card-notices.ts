@@ -18,6 +18,7 @@ export const CARD_NOTICES: NoticeTable = {
   staged_change: decision("批准之后这项改动会施行"),
   autonomy_promotion: decision("批准之后这一类卡不再问人"),
   computer_use: decision("批准之后 AI 会操作这台电脑"),
+  terminal_command: decision("批准之后这条命令会在这台电脑上执行"),
   daily_plan: decision("批准之后计划会写进今天的待办"),
   instruction_rule: decision("批准之后这条规矩会写进职责"),
   message_rule: decision("批准之后这条消息规则会生效"),

@@ -18,7 +18,8 @@ export interface RunRequest {
   ontology_brief?: string;
   /**
    * Outside text in it is fenced already. The item of kind "thread" holds the text of this turn: a text, or a record
-   * with `body` and, for a reply's defaults, `subject`, `participants` and `external_id`.
+   * with `body` and, for a reply's defaults, `subject`, `participants` and `external_id`. An outsider's subject is
+   * given as `reply_subject`, which the model doesn't read.
    */
   context: ContextItem[];
   /** The matter's conversation, oldest first. The last turn started the run. */

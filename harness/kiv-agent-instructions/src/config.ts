@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
-import { resolveKivHome } from "@quorvane-ai/kiv-launch-environment";
+import { resolveAgentsHome, resolveKivHome } from "@quorvane-ai/kiv-launch-environment";
 import { type Resolved, Schema } from "@quorvane-ai/plaxen";
 import { AGENTS_GLOBAL_DIRECTORY, USER_GLOBAL_DIRECTORY } from "./scope.ts";
 
@@ -52,10 +52,7 @@ export interface Settings {
 }
 
 export function resolveConfig({ kivHome, agentsHome, maxBytes, ...discovery }: InstructionsConfig): Settings {
-  const globalRoots = userGlobalRoots(
-    resolve(kivHome || resolveKivHome()),
-    resolve(agentsHome || process.env["KIV_AGENTS_HOME"] || join(homedir(), ".agents")),
-  );
+  const globalRoots = userGlobalRoots(resolve(kivHome || resolveKivHome()), resolve(agentsHome || resolveAgentsHome()));
   return { ...discovery, globalRoots, maxBytes: maxBytes ?? undefined };
 }
 

@@ -27,7 +27,7 @@ const LAUNCH_ONLY_NAMES = new Set([
   "NODE_TLS_REJECT_UNAUTHORIZED",
 ]);
 /** Decide where keys are sent. A cloned project must not, but the person's own file may. */
-const HOME_ENDPOINT_NAMES = new Set(["QUORVANE_BASE_URL"]);
+const HOME_ENDPOINT_NAMES = new Set(["QUORVANE_BASE_URL", "QUORVANE_SEARCH_BASE_URL"]);
 const HOME_ROUTE_NAMES = new Set([
   ...HOME_ENDPOINT_NAMES,
   ...["HTTP_PROXY", "HTTPS_PROXY", "ALL_PROXY", "NO_PROXY"].flatMap((name) => [name, name.toLowerCase()]),

@@ -1,4 +1,4 @@
-export { resolveKivHome } from "./home.ts";
+export { resolveAgentsHome, resolveKivHome } from "./home.ts";
 export {
   createLaunchEnvironmentSnapshot,
   launchEnvironmentOf,

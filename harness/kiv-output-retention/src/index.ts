@@ -1,3 +1,5 @@
+export { cutOutput } from "./cut-output.ts";
+export { headOfText } from "./head-of-text.ts";
 export { ItemRetainer, type PushDecision, type RetainedItems } from "./item-retainer.ts";
 export type { Omission } from "./omission.ts";
 export { type HeadTailStrategy, type RetainedText, TextRetainer } from "./text-retainer.ts";

@@ -40,12 +40,12 @@ export function windowsRunnerArgs({ workspace, temp, mode, writeSid, tempWriteSi
 
 /** Where models find instructions. */
 interface SkillRegistry {
-  register(skill: WindowsAcl["diagnosisSkill"]): unknown;
+  register(skill: WindowsAcl["diagnosisSkill"] & { readonly source: string }): unknown;
 }
 
 /** Offers the skill as long as there is somewhere to offer it. */
 export function registerDiagnosisSkill(ctx: Context, { diagnosisSkill }: WindowsAcl): void {
   ctx.inject(["skills"], (inner) => {
-    (inner.get("skills") as SkillRegistry).register(diagnosisSkill);
+    (inner.get("skills") as SkillRegistry).register({ ...diagnosisSkill, source: "bundled" });
   });
 }

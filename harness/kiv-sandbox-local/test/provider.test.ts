@@ -175,7 +175,7 @@ test("on Windows, a runner is tried out, and models are told how to examine it, 
 
   const { windowsAcl } = fakeAcl();
   for (const [config, skills] of [
-    [{}, [windowsAcl.diagnosisSkill]],
+    [{}, [{ ...windowsAcl.diagnosisSkill, source: "bundled" }]],
     [{ runnerCommand: ["own.exe"], runnerFailureSignatures: ["own:"] }, []],
   ] as const) {
     const registered: unknown[] = [];

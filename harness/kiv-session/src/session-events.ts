@@ -113,6 +113,12 @@ export interface SessionEvents {
   "agent-preset/selected": { readonly agentPreset: string };
   "working-directory/change": { readonly cwd: string };
   "todo/write": { readonly todos: readonly { readonly status: string; readonly content: string }[] };
+  "web/quorvane-search-llm-request": {
+    readonly endpoint: string;
+    readonly apiVersion: string;
+    /** The Messages request as it was sent. The credential is in no part of this event. */
+    readonly body: object;
+  };
   "command/done": {
     readonly commandId: CommandId;
     readonly kind: "success" | "error";

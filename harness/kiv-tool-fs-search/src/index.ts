@@ -1,1 +1,2 @@
-export {};
+export { Config, type SearchConfig } from "./config.ts";
+export { apply, inject, name } from "./plugin.ts";

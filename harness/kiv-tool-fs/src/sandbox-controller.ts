@@ -1,25 +1,24 @@
 import type { FsDeleteResult, FsEditResult, FsObservation, FsTarget, FsWriteResult } from "@quorvane-ai/kiv-fs";
-import type { SandboxPolicy, SandboxPolicyService } from "@quorvane-ai/kiv-sandbox-policy";
+import type { SandboxPolicy } from "@quorvane-ai/kiv-sandbox-policy";
 import type { ToolExecution } from "@quorvane-ai/kiv-tools";
 import type { Context } from "@quorvane-ai/trellon";
+import { MutationPolicy } from "./mutation-policy.ts";
 import { withRemedy } from "./remedy.ts";
 import { announceObservation } from "./tool-targets.ts";
 
 /** Has the tools change files under the sandbox policy of each call, and says what to do when a change is refused. */
 export class FsSandboxController {
   private readonly ctx: Context;
-  private readonly policies: SandboxPolicyService | undefined;
+  private readonly policies: MutationPolicy;
 
   constructor(ctx: Context) {
     this.ctx = ctx;
-    if (ctx.fs.sandboxMode === undefined) return;
-    this.policies = ctx.get("sandboxPolicy");
-    if (!this.policies) throw new Error("tool-fs: the mounted filesystem confines but ctx.sandboxPolicy is missing");
+    this.policies = new MutationPolicy(ctx, "tool-fs");
   }
 
   /** Nothing when the file system doesn't confine. */
-  policyOf({ agent, sandboxMode }: ToolExecution): SandboxPolicy | undefined {
-    return this.policies?.resolve({ session: agent?.session, mode: sandboxMode });
+  policyOf(execution: ToolExecution): SandboxPolicy | undefined {
+    return this.policies.resolve(execution);
   }
 
   /** Fails as a change would that the sandbox or `precondition` refuses, and changes nothing. */
@@ -29,7 +28,7 @@ export class FsSandboxController {
       await this.ctx.fs.assertMutable(target, policy);
       await precondition();
     } catch (error) {
-      throw await withRemedy(this.ctx.fs, error, target, policy, execution.signal);
+      throw await withRemedy(this.ctx.fs, this.policies.mapError(error, policy), target, execution.signal);
     }
   }
 
@@ -47,7 +46,7 @@ export class FsSandboxController {
       announceObservation(this.ctx, target, observation, execution);
       return result;
     } catch (error) {
-      throw await withRemedy(this.ctx.fs, error, target, policy, execution.signal);
+      throw await withRemedy(this.ctx.fs, this.policies.mapError(error, policy), target, execution.signal);
     }
   }
 }

@@ -20,8 +20,14 @@ export interface Tombstone extends MemoryLayer {
   at: string;
 }
 
+/** The card on which a promoted entry was agreed to. */
+export interface Provenance {
+  approval_item_id: string;
+  approved_by: string;
+}
+
 interface Book {
-  /** By entry id, as `usage` is. */
+  /** By entry id, as `usage` is. That one is only kept: the table counts how often an entry is used. */
   provenance: Record<string, unknown>;
   usage: Record<string, unknown>;
   journal: JournalRecord[];
@@ -40,6 +46,8 @@ export interface MemoryLayersFile {
 export interface MemoryBook {
   record(change: JournalRecord): void;
   tombstone(tombstone: Tombstone): void;
+  noteProvenance(entry_id: string, workspace_id: string, provenance: Provenance): void;
+  provenanceOf(entry_id: string): Provenance | undefined;
   dropProvenance(entry_id: string): void;
   /** Erases a layer's records and tombstones, which hold the words of its entries. */
   dropLayer(layer: MemoryLayer): void;
@@ -65,6 +73,16 @@ export function createMemoryBook(file: JsonFile<MemoryLayersFile>, clock: Clock)
     },
 
     tombstone: (tombstone) => save({ tombstones: appended(book().tombstones, tombstone) }),
+
+    noteProvenance: (entry_id, workspace_id, provenance) =>
+      save({ provenance: { ...book().provenance, [entry_id]: { ...provenance, workspace_id } } }),
+
+    provenanceOf(entry_id) {
+      const noted = book().provenance[entry_id];
+      const { approval_item_id, approved_by } = isRecord(noted) ? noted : {};
+      if (typeof approval_item_id !== "string" || typeof approved_by !== "string") return undefined;
+      return { approval_item_id, approved_by };
+    },
 
     dropProvenance(entry_id) {
       if (!Object.hasOwn(book().provenance, entry_id)) return;

@@ -43,7 +43,7 @@ export class SqliteRetrieval {
   search(request: SearchRequest): { hits: KnowledgeHit[] } {
     const budget = Math.min(request.budget_chars ?? this.budgetChars, request.budget_cap_chars ?? Infinity);
     const cards = request.mode === "context" ? this.library(request, budget) : this.matches(request, budget);
-    if (!request.quiet) this.markRecalled(cards);
+    if (!request.quiet) this.markRecalled(cards.map(({ id }) => id));
     return { hits: cards.map(hitOf) };
   }
 
@@ -130,12 +130,12 @@ export class SqliteRetrieval {
       .map(({ id }) => id);
   }
 
-  /** Leaves `updated_at` alone, or every search would reorder the library. */
-  private markRecalled(cards: readonly FactCard[]): void {
-    if (cards.length === 0) return;
+  /** A run was shown these cards. It leaves `updated_at` alone, or every search would reorder the library. */
+  markRecalled(ids: readonly string[]): void {
+    if (ids.length === 0) return;
     const mark = `
       UPDATE fact_cards SET usage_recalled = usage_recalled + 1, usage_last_recalled_at = ?
       WHERE id IN (SELECT value FROM json_each(?))`;
-    this.context.db.prepare(mark).run(this.context.clock.now(), JSON.stringify(cards.map(({ id }) => id)));
+    this.context.db.prepare(mark).run(this.context.clock.now(), JSON.stringify(ids));
   }
 }

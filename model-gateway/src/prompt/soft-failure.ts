@@ -8,6 +8,7 @@ const LONGEST_FAILURE = 4000;
 const CODE = /^(?:[a-z_]{1,48}|[A-Z_]{1,48})$/;
 const NEEDS_USER = /^(?:needs?_\w+|missing_\w+|not_connected|not_configured|login_required)$/;
 const FAILED = /^(?:error|failed|failure|blocked|refused|unavailable|not_found)$/;
+const FAILURE_CODE = /^(?:invalid_\w+|not_future|internal_error|\w+_(?:not_found|too_high|out_of_range))$/;
 
 export type SoftFailure = {
   /** "needs_user" when only the person can supply what is missing. */
@@ -34,11 +35,12 @@ function failureIn(result: JsonObject): SoftFailure | undefined {
   return { kind: needsUser ? "needs_user" : "failed", shape, reason: typeof told === "string" ? told : "" };
 }
 
-function shapeOf({ ok, success, needs_user, status, error }: JsonObject): string | undefined {
+function shapeOf({ ok, success, needs_user, status, code, error }: JsonObject): string | undefined {
   if (ok === false) return "ok:false";
   if (success === false) return "success:false";
   if (needs_user === true) return "needs_user";
   if (isWord(status, FAILED) || isWord(status, NEEDS_USER)) return "status";
+  if (isWord(code, FAILURE_CODE)) return "code";
   return error ? "error" : undefined;
 }
 

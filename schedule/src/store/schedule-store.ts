@@ -117,6 +117,11 @@ export class MemoryScheduleStore extends ScheduleStore {
   }
 }
 
+/** What `dueTasks` selects by. */
+export function isDue(task: ScheduledTask, before: string): boolean {
+  return (dueMs(task) ?? Infinity) <= Date.parse(before);
+}
+
 /** As a subquery, since records come in the order of their rows, for which SQLite would rather walk the whole table. */
 function reached(table: string, column: string): string {
   return `rowid IN (SELECT rowid FROM ${table} WHERE ${column} <= ?)`;

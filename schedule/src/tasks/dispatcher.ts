@@ -13,12 +13,14 @@ type Ending = { ok: true; result?: unknown } | { ok: false; error: Failure };
 
 export type FireOutcome = Ending & { task: ScheduledTask; misfired: boolean };
 
-/** Beats don't overlap, so a handler that hangs holds up every brand until then. */
+/** A handler that hangs holds up the other tasks of its brand until then. */
 const DEADLINE_MS = 10 * MINUTE_MS;
 
 /** Calls the handlers, and records on each task what came of it. */
 export class Dispatcher {
   readonly leases: Leases;
+  /** Those whose due tasks a beat is working through. */
+  readonly busyBrands = new Set<string>();
   private readonly options: SchedulerOptions;
   private readonly handlers = new Map<string, Handler>();
   private readonly stopping = new AbortController();

@@ -2,6 +2,7 @@ import type { JsonObject } from "@plenvaro/contracts";
 import { MINUTE_MS } from "@plenvaro/contracts/durations";
 import { instantOf } from "../instants.ts";
 import { ScheduleError } from "../schedule-error.ts";
+import { isDue } from "../store/schedule-store.ts";
 import type { Dispatcher, Fire, FireOutcome } from "./dispatcher.ts";
 import { nextFireAt } from "./fire-times.ts";
 import { announce, requireTask, saveTask, type SchedulerOptions } from "./scheduler-options.ts";
@@ -10,25 +11,39 @@ import type { ScheduledTask } from "./task.ts";
 const MISFIRE_TOLERANCE_MS = 5 * MINUTE_MS;
 const DEFAULT_CONCURRENCY = 4;
 
-/** Brands side by side, and the tasks of one brand one after another. The outcomes are in the order of their times. */
+/**
+ * Brands side by side, and the tasks of one brand one after another. A brand that an earlier beat is still serving is
+ * left out, and one that it hasn't reached yet is taken over. The outcomes are in the order of their times.
+ */
 export async function runDue(options: SchedulerOptions, dispatcher: Dispatcher, now: string): Promise<FireOutcome[]> {
   instantOf(now, "tick 的 now");
-  const fires = options.store.dueTasks(now).flatMap((task) => {
-    return apart(options, dispatcher, task, () => markFiring(options, dispatcher, task, now)) ?? [];
-  });
-  const outcomes = new Map<Fire, FireOutcome | undefined>();
-  const brands = Map.groupBy(fires, ({ task }) => task.workspace_id).values();
+  const due = options.store.dueTasks(now);
+  const outcomes = new Map<string, FireOutcome>();
+  const brands = Map.groupBy(due, ({ workspace_id }) => workspace_id).entries();
   const lane = async (): Promise<void> => {
-    for (const ofBrand of brands) {
-      for (const fire of ofBrand) {
-        const failed = (error: unknown) => giveUp(options, dispatcher, fire.task, error);
-        outcomes.set(fire, await dispatcher.dispatch(fire).catch(failed));
+    for (const [workspace_id, tasks] of brands) {
+      if (dispatcher.busyBrands.has(workspace_id)) continue;
+      dispatcher.busyBrands.add(workspace_id);
+      const fired = fireInTurn(options, dispatcher, tasks, now);
+      for (const outcome of await fired.finally(() => dispatcher.busyBrands.delete(workspace_id))) {
+        outcomes.set(outcome.task.id, outcome);
       }
     }
   };
   // The lanes share one iterator, so each brand is taken by exactly one of them.
   await Promise.all(Array.from({ length: Math.max(1, options.concurrency ?? DEFAULT_CONCURRENCY) }, lane));
-  return fires.flatMap((fire) => outcomes.get(fire) ?? []);
+  return due.flatMap(({ id }) => outcomes.get(id) ?? []);
+}
+
+async function fireInTurn(options: SchedulerOptions, dispatcher: Dispatcher, tasks: ScheduledTask[], now: string) {
+  const fires = tasks.flatMap((task) => markIfDue(options, dispatcher, task, now) ?? []);
+  const outcomes: FireOutcome[] = [];
+  for (const fire of fires) {
+    const failed = (error: unknown) => giveUp(options, dispatcher, fire.task, error);
+    const outcome = await dispatcher.dispatch(fire).catch(failed);
+    if (outcome) outcomes.push(outcome);
+  }
+  return outcomes;
 }
 
 /** Never moves the schedule. */
@@ -91,11 +106,13 @@ function isMisfire({ next_fire_at }: ScheduledTask, now: string): boolean {
 }
 
 /** One task that can't be handled must not keep all those after it from ever firing. */
-function apart(options: SchedulerOptions, dispatcher: Dispatcher, task: ScheduledTask, mark: () => Fire | undefined) {
+function markIfDue(options: SchedulerOptions, dispatcher: Dispatcher, listed: ScheduledTask, now: string) {
   try {
-    return mark();
+    // While its brand waited for a lane, a later beat may have fired it, or a person changed it.
+    const task = options.store.getTask(listed.id);
+    return task && isDue(task, now) && !dispatcher.isStopped ? markFiring(options, dispatcher, task, now) : undefined;
   } catch (error) {
-    return giveUp(options, dispatcher, task, error);
+    return giveUp(options, dispatcher, listed, error);
   }
 }
 

@@ -31,10 +31,10 @@ export interface SchedulerOptions {
   remind?: Handler;
   /** For a task that writes `fired` only once its result says that there was something to do. */
   deferFired?(task: ScheduledTask): boolean;
-  /** Comes first in every beat. */
+  /** Called first in every beat. The fires don't wait for its promise. */
   onBeat?(now: string): unknown;
   intervalMs?: number;
-  /** How many brands fire side by side. */
+  /** How many brands one beat fires side by side. */
   concurrency?: number;
   deadlineMs?: number;
 }

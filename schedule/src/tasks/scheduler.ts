@@ -36,17 +36,19 @@ export function createScheduler(options: SchedulerOptions): Scheduler {
   const newId = makeIdFactory(random, () => clock.now());
   const dispatcher = new Dispatcher(options);
   let timer: NodeJS.Timeout | undefined;
-  let beating: Promise<void> | undefined;
+  const beats = new Set<Promise<unknown>>();
 
-  async function oneBeat(): Promise<void> {
-    await Promise.try(() => options.onBeat?.(clock.now())).catch(report);
-    if (!dispatcher.isStopped) await runDue(options, dispatcher, clock.now()).catch(report);
+  /** It doesn't wait for the beats before it: only the brands that those are still serving do. */
+  function beat(): void {
+    if (dispatcher.isStopped) return;
+    const now = clock.now();
+    const parts = [Promise.try(() => options.onBeat?.(now)), runDue(options, dispatcher, now)];
+    const ended = Promise.all(parts.map((part) => part.catch(report))).finally(() => beats.delete(ended));
+    beats.add(ended);
   }
 
-  /** Beats never overlap, and are not queued. */
-  function beat(): Promise<void> | undefined {
-    if (!dispatcher.isStopped) beating ??= oneBeat().finally(() => (beating = undefined));
-    return beating;
+  async function idle(): Promise<void> {
+    while (beats.size > 0) await Promise.all(beats);
   }
 
   return {
@@ -64,16 +66,19 @@ export function createScheduler(options: SchedulerOptions): Scheduler {
     signal: (event) => signal(options, dispatcher, event),
     start(intervalMs = options.intervalMs ?? DEFAULT_INTERVAL_MS) {
       if (timer || dispatcher.isStopped) return;
-      timer = setInterval(() => void beat(), intervalMs).unref();
-      void beat();
+      timer = setInterval(beat, intervalMs).unref();
+      beat();
     },
     async catchUp() {
-      await beating;
-      await beat();
+      const mayLeaveOut = beats.size > 0;
+      beat();
+      await idle();
+      if (mayLeaveOut) beat();
+      await idle();
     },
     async stop() {
       clearInterval(timer);
-      await Promise.all([dispatcher.stop(), beating]);
+      await Promise.all([dispatcher.stop(), idle()]);
     },
   };
 }

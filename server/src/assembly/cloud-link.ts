@@ -1,6 +1,11 @@
+import { ApiError } from "@plenvaro/api";
 import { cloudBaseUrl } from "@plenvaro/contracts/cloud/addresses";
 import { parseHostedEnv } from "@plenvaro/contracts/cloud/hosted-env";
+import { isRecord } from "@quorvane-ai/kiv-util-values";
+import type { ZodType } from "zod";
+import { brandSecrets } from "../secrets/brand-secrets.ts";
 import type { Brand } from "./brand.ts";
+import type { Server } from "./server.ts";
 
 /** The record among a brand's secrets that linking a cloud account stores. Its field `token` is the credential. */
 export const CLOUD_TOKEN_SECRET_ID = "cloud:link";
@@ -31,6 +36,17 @@ export function cloudLinkOf(brand: Pick<Brand, "id" | "secrets" | "server">): Cl
   }
 }
 
+/** The same, without opening the brand. */
+export function cloudLinkIn(server: Server, id: string): CloudLink | undefined {
+  return cloudLinkOf({ id, server, secrets: brandSecrets(server.secrets, id) });
+}
+
+export function requireCloudLink(brand: Brand): CloudLink {
+  const link = cloudLinkOf(brand);
+  if (!link) throw new ApiError("conflict", NOT_LINKED, { details: { reason: "not_linked" } });
+  return link;
+}
+
 export interface CloudCall {
   method?: "GET" | "POST" | "PUT" | "DELETE";
   json?: unknown;
@@ -41,11 +57,12 @@ export interface CloudCall {
   signal?: AbortSignal | undefined;
 }
 
-const CLOUD_TIMEOUT_MS = 15_000;
+export const CLOUD_TIMEOUT_MS = 15_000;
 
 /** Gives the answer whatever its status; throws without one. A redirect is refused, since it could carry off the token. */
 export function callCloud({ base, token }: CloudLink, path: string, call: CloudCall = {}): Promise<Response> {
-  const body = call.json === undefined ? call.body : new Blob([JSON.stringify(call.json)], { type: "application/json" });
+  const body =
+    call.json === undefined ? call.body : new Blob([JSON.stringify(call.json)], { type: "application/json" });
   const deadline = AbortSignal.timeout(call.timeoutMs ?? CLOUD_TIMEOUT_MS);
   return fetch(base + path, {
     method: call.method ?? (body ? "POST" : "GET"),
@@ -54,4 +71,29 @@ export function callCloud({ base, token }: CloudLink, path: string, call: CloudC
     redirect: "error",
     signal: call.signal ? AbortSignal.any([call.signal, deadline]) : deadline,
   });
+}
+
+/** Gives only a success. Anything else is an error for a person, which begins with the sentence `failure`. */
+export async function askCloud(link: CloudLink, path: string, call: CloudCall, failure: string): Promise<Response> {
+  const response = await callCloud(link, path, call).catch((cause: unknown) => {
+    throw new ApiError("provider_unavailable", `${failure}云端没有回答。`, { cause });
+  });
+  if (response.ok) return response;
+  // A proxy on the way answers with a page of its own.
+  const answer: unknown = await response.json().catch(() => undefined);
+  const said = isRecord(answer) && typeof answer.message === "string" ? answer.message : "";
+  const message = `${failure}${said.replaceAll(link.token, "…").slice(0, 300)}（HTTP ${response.status}）`;
+  throw new ApiError(response.status === 409 ? "conflict" : "provider_error", message);
+}
+
+export async function cloudAnswerOf<Answer>(
+  response: Response,
+  schema: ZodType<Answer>,
+  failure: string,
+): Promise<Answer> {
+  try {
+    return schema.parse(await response.json());
+  } catch (cause) {
+    throw new ApiError("provider_error", `${failure}云端的回答读不懂。`, { cause });
+  }
 }

@@ -32,8 +32,9 @@ export interface Feature<Module = unknown, Shared = unknown> {
   /**
    * After the brand's records came from a package, before anything works on them. The original may have gone on since
    * the package was made: what the records hold as "to be sent" may have been sent. It may run again after a crash.
+   * `arrived` names the files of the data directory that the import wrote.
    */
-  afterImport?(brand: Brand): unknown;
+  afterImport?(brand: Brand, arrived: readonly string[]): unknown;
   /** True where it has to run without a request, as a mailbox does. */
   isWantedAtStart?(brand: Brand): boolean;
   /**
@@ -100,17 +101,33 @@ export interface FeatureFile {
    * none, and of any other file nothing moves without one.
    */
   brandShare?: JsonShare;
-  /** For a shared store that may lie elsewhere: writes it to `path` as an SQLite file. False while it lies here. */
-  fetchInto?(path: string, server: Server): Promise<boolean>;
+  /** For a shared store that may lie in another database. */
+  elsewhere?: RemoteStore;
+}
+
+/** In every package such a store is an SQLite file. */
+export interface RemoteStore {
+  /** Writes it to `path`. False while it lies in the data directory. */
+  fetchInto(path: string, server: Server): Promise<boolean>;
+  /** The same ahead of an upgrade: it migrates nothing, here or there. */
+  fetchBeforeStart(path: string, stopped: StoppedServer): Promise<boolean>;
+  /** Makes it hold what the file at `path` holds, all or nothing. */
+  replaceWith(path: string, server: Server): Promise<void>;
+}
+
+export interface StoppedServer extends Pick<Server, "env" | "clock" | "report"> {
+  dataDir: string;
+  secretsKey: string;
 }
 
 /**
  * An SQL condition over `:ws`, such as "id IN (SELECT id FROM approvals WHERE workspace_id = :ws)". It may look at
  * tables that have no entry or an earlier one. `common` is such a condition for rows that other brands use too: they
  * are added where they are missing, and never replaced. An INTEGER PRIMARY KEY is counted anew where the brand arrives;
- * `indexOf` is for a full-text table whose rowids follow it. False for rows that stay on this server, such as tokens.
+ * `indexOf` is for a full-text table whose rowids follow it. `recordIn` adds to `own` the rows in which that column names
+ * one of the brand's records, as "<table>:<id>". False for rows that stay on this server, such as tokens.
  */
-export type BrandRows = string | { common: string } | { indexOf: string } | false;
+export type BrandRows = string | { common: string } | { indexOf: string } | { own: string; recordIn: string } | false;
 
 export interface JsonShare {
   /** Nothing when the brand has no part in it. An import takes from what it was given too, so it trusts no shape. */

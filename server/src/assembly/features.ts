@@ -12,9 +12,19 @@ import { sameReason } from "../cards/same-reason/feature.ts";
 import { cardSending } from "../cards/sending/feature.ts";
 import { cardTranslation } from "../cards/translation/feature.ts";
 import { catalog } from "../catalog/feature.ts";
+import { hosting } from "../hosting/feature.ts";
+import { computerUse } from "../computer-use/feature.ts";
+import { feedback } from "../feedback/feature.ts";
+import { content } from "../content/feature.ts";
+import { help } from "../content/help/feature.ts";
 import { jobs } from "../jobs/feature.ts";
 import { knowledge } from "../knowledge/feature.ts";
+import { gapQuestions } from "../knowledge/gaps/feature.ts";
+import { grounding } from "../knowledge/grounding/feature.ts";
 import { knowledgeImports } from "../knowledge/imports/feature.ts";
+import { stagedKnowledge } from "../knowledge/staged/feature.ts";
+import { learning } from "../learning/feature.ts";
+import { localFiles } from "../local-files/feature.ts";
 import { mail } from "../mail/feature.ts";
 import { inbox } from "../mail/inbox/feature.ts";
 import { memory } from "../memory/feature.ts";
@@ -34,14 +44,19 @@ import { people } from "../organizations/people/feature.ts";
 import { roster } from "../organizations/roster/feature.ts";
 import { positions } from "../positions/feature.ts";
 import { playbooks } from "../positions/playbooks/feature.ts";
+import { remoteAssist } from "../remote-assist/feature.ts";
 import { reports } from "../reports/feature.ts";
 import { runs } from "../runs/feature.ts";
 import { recorder } from "../runs/recorder/feature.ts";
+import { resumption } from "../runs/resumption/feature.ts";
 import { schedule } from "../schedule/feature.ts";
 import { scheduleInUpdates } from "../schedule/update/feature.ts";
 import { secretary } from "../secretary/feature.ts";
 import { skills } from "../skills/feature.ts";
 import { storage } from "../storage/feature.ts";
+import { teamLink } from "../team-link/feature.ts";
+import { telemetry } from "../telemetry/feature.ts";
+import { terminal } from "../terminal/feature.ts";
 import { upkeep } from "../upkeep/feature.ts";
 import { archive } from "../work/archive/feature.ts";
 import { work } from "../work/feature.ts";
@@ -53,6 +68,7 @@ import type { Feature } from "./feature.ts";
 
 /** They start in this order. While one starts or installs, it can reach only those above it. */
 export const FEATURES: readonly Feature[] = [
+  feedback,
   storage,
   cards,
   notifications,
@@ -88,6 +104,9 @@ export const FEATURES: readonly Feature[] = [
   playbooks,
   knowledge,
   knowledgeImports,
+  stagedKnowledge,
+  gapQuestions,
+  grounding,
   memory,
   archive,
   secretary,
@@ -97,11 +116,22 @@ export const FEATURES: readonly Feature[] = [
   workstation,
   catalog,
   skills,
+  content,
+  help,
   ask,
   imageHosts,
   reports,
   mail,
   inbox,
+  learning,
+  resumption,
+  localFiles,
+  terminal,
+  computerUse,
+  telemetry,
   backup,
   brandMove,
+  hosting,
+  teamLink,
+  remoteAssist,
 ];

@@ -1,4 +1,5 @@
 import type { IdentityService, Workspace } from "@plenvaro/api";
+import { parseHostedEnv } from "@plenvaro/contracts/cloud/hosted-env";
 import type { JsonFileForm } from "@plenvaro/core";
 import { OWNER_ROLE_ID, type Assignment, type RoleStore } from "@plenvaro/roles";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
@@ -26,22 +27,29 @@ const FORM: JsonFileForm<StartupRecord> = {
  * Finds the server's owner and its startup brand, or makes them. That takes three files, so each step looks first for
  * what a start that was killed has left.
  */
-export function settleStartup(files: FileOwner, identity: IdentityService, roles: RoleStore): Server["startup"] {
+export function settleStartup(
+  files: FileOwner & Pick<Server, "env">,
+  identity: IdentityService,
+  roles: RoleStore,
+): Server["startup"] {
   const file = files.openJsonFile(STARTUP_FILE, FORM);
   const { assignment_id } = file.read();
   let assignment = assignment_id === undefined ? undefined : roles.assignments.get(assignment_id);
   if (!assignment || !identity.getWorkspace(assignment.workspace_id)) {
-    assignment = ownerAssignment(roles, identity.listWorkspaces()[0] ?? foundCompany(identity));
+    const hosted = parseHostedEnv(files.env);
+    const id = hosted?.ok ? hosted.config.workspace_id : undefined;
+    assignment = ownerAssignment(roles, identity.listWorkspaces()[0] ?? foundCompany(identity, id));
     file.write({ version: 1, assignment_id: assignment.id });
   }
   return { workspace_id: assignment.workspace_id, person_id: assignment.person_id, assignment };
 }
 
-function foundCompany(identity: IdentityService): Workspace {
+/** A hosted server's brand has the `id` by which the cloud knows it. */
+function foundCompany(identity: IdentityService, id: string | undefined): Workspace {
   return identity.transaction(() => {
     const owner_id = identity.createPerson(PLACEHOLDER_OWNER).id;
     const org_id = identity.createOrganization({ legal_name: "我的公司", owner_id }).id;
-    return identity.createWorkspace({ name: "我的品牌", kind: "shared", owner_id, org_id });
+    return identity.createWorkspace({ id, name: "我的品牌", kind: "shared", owner_id, org_id });
   });
 }
 

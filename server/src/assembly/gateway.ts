@@ -11,7 +11,7 @@ import { cards } from "../cards/feature.ts";
 import { countLiveRuns } from "../runs/feature.ts";
 import { mountStatic } from "../static/mount-static.ts";
 import { RELEASE } from "./release.ts";
-import { routeOnDemand, type App } from "./routing.ts";
+import { routeOnDemand, type RoutedApp } from "./routing.ts";
 import type { ServerOptions } from "./server-options.ts";
 import type { Server } from "./server.ts";
 
@@ -55,7 +55,7 @@ export function gatewayDeps(server: Server, options: ServerOptions, port: () => 
 }
 
 /** The API, then what features have mounted beside it, then the workstation for every path that is left. */
-export function assembleApp(server: Server, deps: GatewayDeps, { staticDir }: ServerOptions): Promise<App> {
+export function assembleApp(server: Server, deps: GatewayDeps, { staticDir }: ServerOptions): Promise<RoutedApp> {
   const idempotency = new SqliteIdempotencyStore(server.openStore(IDEMPOTENCY_FILE));
   server.every("sweeping idempotency keys", SWEEP_MS, () => idempotency.sweep(server.clock));
   const requests = new IdempotentRequests(idempotency, deps);

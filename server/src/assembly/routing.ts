@@ -1,10 +1,14 @@
-import { collectRoutes, type Route } from "@plenvaro/api";
+import { collectRoutes, type Route, type RouteDeclaration } from "@plenvaro/api";
 import { getPath } from "hono/utils/url";
 import type { Feature } from "./feature.ts";
 import type { Server } from "./server.ts";
 
 export interface App {
   fetch: (request: Request, env: object) => Response | Promise<Response>;
+}
+
+export interface RoutedApp extends App {
+  declarations(): Promise<readonly RouteDeclaration[]>;
 }
 
 /** The one request that needs every route. */
@@ -15,16 +19,18 @@ const DOCUMENT = "/openapi.json";
  * request in their area, such as "/v1/reports". A router takes no further route once it has answered, so each such
  * area gets an app of its own from `appWith`.
  */
-export async function routeOnDemand(server: Server, appWith: (routes: Route[]) => App): Promise<App> {
+export async function routeOnDemand(server: Server, appWith: (routes: Route[]) => App): Promise<RoutedApp> {
   const { ready, waiting } = await loadAtStart(server);
   const base = appWith(ready);
   const areas = new Set(waiting.flatMap(areasOf));
   const loaded = new Map<Feature, Promise<Route[]>>();
   const apps = new Map<string, Promise<App>>();
+  const load = (feature: Feature) => loaded.getOrInsertComputed(feature, () => routesOf(feature, server));
+  let declarations: Promise<RouteDeclaration[]> | undefined;
 
   async function appFor(area: string): Promise<App> {
     const needed = waiting.filter((feature) => areasOf(feature).includes(area));
-    const routes = needed.map((feature) => loaded.getOrInsertComputed(feature, () => routesOf(feature, server)));
+    const routes = needed.map(load);
     const near = ready.filter(({ declaration }) => area === DOCUMENT || areaOf(declaration.path) === area);
     return appWith([near, ...(await Promise.all(routes))].flat());
   }
@@ -34,7 +40,13 @@ export async function routeOnDemand(server: Server, appWith: (routes: Route[]) =
     return { fetch: () => new Response(null, { status: 500 }) };
   }
 
+  async function declareAll(): Promise<RouteDeclaration[]> {
+    const routes = [ready, ...(await Promise.all(waiting.map(load)))].flat();
+    return collectRoutes(routes).map(({ declaration }) => declaration);
+  }
+
   return {
+    declarations: () => (declarations ??= declareAll()),
     fetch(request, env) {
       const area = areaOf(getPath(request));
       if (!areas.has(area)) return base.fetch(request, env);

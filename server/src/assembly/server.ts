@@ -1,4 +1,4 @@
-import type { GatewayApp, IdentityService, TraceScope } from "@plenvaro/api";
+import type { GatewayApp, IdentityService, RouteDeclaration, TraceScope } from "@plenvaro/api";
 import type { Clock, JsonFile, JsonFileForm, Store } from "@plenvaro/core";
 import type { Halt, SqliteEventLog } from "@plenvaro/kernel";
 import type { RoleStore } from "@plenvaro/roles";
@@ -42,6 +42,10 @@ export interface Server extends FileOwner, Endings {
   ownerEmail(): string;
   /** For links that leave the process. */
   baseUrl(): string;
+  /** Where this computer reaches it. */
+  localUrl(): string;
+  /** Of the whole API, in the router's order. It loads every route module, so it is not for a `start`. */
+  routeDeclarations(): Promise<readonly RouteDeclaration[]>;
   /** What a feature's `start` gave. Inside `start`, only earlier features have one. */
   shared<Shared>(feature: Feature<unknown, Shared>): Shared;
   /** For what must not begin before every feature has started and the port is bound. */

@@ -4,12 +4,14 @@ import type { Server } from "../assembly/server.ts";
 import { BackupError } from "./backup-error.ts";
 import { backupDirOf } from "./directory/layout.ts";
 import type { ExportOptions } from "./package/export-workspace.ts";
+import { fetchStores } from "./package/remote-stores.ts";
 import { runBackup } from "./run-backup.ts";
 
 /** What every export of a running server starts from. */
 export function exportSourceOf(server: Server): Omit<ExportOptions, "workspace_id" | "out"> {
   const { directory: dataDir, features, env, clock } = server;
-  return { dataDir, features, env, clock, server, release: RELEASE, recordsKey: server.atRest.key };
+  const source = { dataDir, features, env, clock, release: RELEASE, recordsKey: server.atRest.key };
+  return { ...source, fetchStores: (directory) => fetchStores(server, directory) };
 }
 
 export function createBackupPort(server: Server): BackupPort {

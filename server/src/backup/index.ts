@@ -2,7 +2,7 @@
 export { BackupError, messageOf } from "./backup-error.ts";
 export { exportSourceOf } from "./backup-port.ts";
 export { backupDirOf } from "./directory/layout.ts";
-export { type DataDirectory, type ExportedPackage, exportWorkspace, fetchStores } from "./package/export-workspace.ts";
+export { type DataDirectory, type ExportedPackage, exportWorkspace } from "./package/export-workspace.ts";
 export { importWorkspace, verifyPackage } from "./package/import-workspace.ts";
 export type { Manifest } from "./package/manifest.ts";
 export { prunePackages } from "./run-backup.ts";
@@ -23,6 +23,7 @@ export { walk } from "./directory/walk.ts";
 export { offThread } from "./off-thread.ts";
 export { planBrandCopy, type PlannedFile } from "./package/copy-plan.ts";
 export { bringUpToDate, mergeBrand } from "./package/merge-brand.ts";
+export { fetchStores } from "./package/remote-stores.ts";
 export { stageCopies } from "./package/stage-copies.ts";
 export {
   brandRowsOf,

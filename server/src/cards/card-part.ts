@@ -1,5 +1,6 @@
 import type { SendActionRequest, SendProgress } from "@plenvaro/api/routes/cards/lifecycle";
 import type { ApprovalItem } from "@plenvaro/contracts";
+import type { Grounder } from "./draft-grounder.ts";
 import type { Rewriter } from "./revision/rewriter.ts";
 import type { StagedNotes } from "./revision/staged-notes.ts";
 
@@ -12,8 +13,10 @@ export interface CardPart<Module> {
   rewriters?: readonly Rewriter<Module>[];
   sends?: CardSends<Module>;
   classes?: readonly CardClass[];
-  /** Without it, nothing is kept of what a person teaches by having a draft rewritten. */
+  /** Without it, nothing is kept of what a person teaches by having a draft rewritten. The last one counts. */
   stagedNotes?(module: Module): StagedNotes;
+  /** Without it, drafts are written without the brand's facts. */
+  grounder?(module: Module): Grounder;
 }
 
 /**

@@ -3,6 +3,7 @@ export { actingFor } from "./acting.ts";
 export { pastCardsOf, queueOf } from "./desk/card-lists.ts";
 export { lineKeyOf, sourceOf } from "./desk/card-history.ts";
 export { assertPerson } from "./desk/card-rights.ts";
+export { type DraftBasis, type FinishedDraft, groundDraft, NO_BASIS } from "./draft-grounder.ts";
 export { computeApprovedDraftHash } from "./execution/draft-integrity.ts";
 export { shapeTodoOf } from "./execution/card-shapes.ts";
 export { shapeWiringOf } from "./execution/wiring.ts";
@@ -24,5 +25,6 @@ export {
   type MandateView,
   OUR_FACT_TOOLS,
 } from "./run-support.ts";
+export { revisionRulesText } from "./revision/revise-notes.ts";
 export { reportSendState, SEND_STATE_EVENT, type SendReport } from "./send-state.ts";
 export { settleOwnCard } from "./settle-own-card.ts";

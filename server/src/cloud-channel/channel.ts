@@ -13,7 +13,7 @@ export interface ChannelOptions extends ExchangeOptions {
 
 const MAX_BACKOFF_MS = 60_000;
 /** After a laptop has slept, a socket can look open for hours. One that is silent between two pings is given up. */
-const PING_MS = 30_000;
+export const PING_MS = 30_000;
 const MAX_UNSENT_BYTES = 4 * 1024 * 1024;
 const DRAIN_PAUSE_MS = 20;
 
@@ -58,7 +58,10 @@ export class Channel {
       void sendOn(socket, { type: "ping" });
     }, PING_MS).unref();
 
-    socket.onopen = () => this.options.onChange?.(true);
+    socket.onopen = () => {
+      wasHeard = true;
+      this.options.onChange?.(true);
+    };
     socket.onclose = () => this.scheduleReconnect();
     socket.onmessage = ({ data }) => {
       // Only now: a cloud that accepts a socket and drops it at once is no reason to come back faster.

@@ -28,6 +28,8 @@ export async function refreshTokens(brand: Brand, { tokens }: JobSlots, { task, 
     scheduler.update(task.id, { trigger: { kind: "once", at } });
     return at;
   };
+  // For a refresh that outlives its deadline: a task without a next time would have ended by then.
+  checkAgain([brand.clock.now()]);
   try {
     await tokens?.refresh(brand, signal);
     return { next_check: checkAgain((await tokens?.expiries(brand)) ?? []) };

@@ -59,7 +59,7 @@ function forModel(hit: KnowledgeHit) {
   return { id, statement, layer, source_url, last_verified_at, verification, provenance, ...(caveat && { caveat }) };
 }
 
-function caveatOf({ as_of, verification }: KnowledgeHit): string | undefined {
+export function caveatOf({ as_of, verification }: KnowledgeHit): string | undefined {
   if (as_of !== undefined) return `这是 ${as_of.slice(0, "2026-01-31".length)} 时的情况，现在未必如此`;
   return verification === "stale" ? "它的出处已经改过，还没有人核对" : undefined;
 }

@@ -15,7 +15,7 @@ export const OUTBOX_ACTOR: EventActor = { kind: "system", id: "channel:outbox" }
 export interface MailContext {
   brand: Brand;
   slots: MailSlots;
-  /** Who reads the mailboxes: the sync, which keeps a copy of them, or the channels, which hand every mail to support. */
+  /** Who reads the mailboxes: the sync, which keeps a copy of them, or the channels, which keep only what they hand to support. */
   inbox_intake: "message_sync" | "channel_poll";
   mailboxes: Mailboxes;
   messages: MessageStore;

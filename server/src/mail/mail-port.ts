@@ -1,6 +1,6 @@
 import { ApiError } from "@plenvaro/api";
-import type { MailboxView, MailPort, OutboxView } from "@plenvaro/api/routes/mail/mailboxes";
-import { sendStatusOfOutbox, type OutboxRow } from "@plenvaro/channels/delivery";
+import type { DeadLetterView, MailboxView, MailPort, OutboxView } from "@plenvaro/api/routes/mail/mailboxes";
+import { nextAutoRequeueAt, sendStatusOfOutbox, type DeadLetter, type OutboxRow } from "@plenvaro/channels/delivery";
 import { detectMailbox, MAILBOX_PRESETS, syncKeyOf, type MailboxPreset } from "@plenvaro/channels/email";
 import type { Actor, JsonObject } from "@plenvaro/contracts";
 import type { Channels, Road } from "./channels.ts";
@@ -30,6 +30,7 @@ export function createMailPort(road: Road, channels: Channels, { beat, inTurn }:
 
   return {
     poll: beat,
+    deadLetters: () => (channels.refresh()[0]?.pipeline.deadLetterRecords() ?? []).map(deadLetterViewOf),
     list: () => mailboxes.mailAccounts().map((account) => viewOf(road, account)),
     presets: () => MAILBOX_PRESETS.map(presetView),
 
@@ -62,7 +63,7 @@ export function createMailPort(road: Road, channels: Channels, { beat, inTurn }:
         const account = mailboxes.requireAccount(id);
         mailboxes.remove(id);
         for (const key of [account.address, syncKeyOf(account.address)]) road.stores.mailbox.forget(key);
-        const purged = purge ? purgeLocalMailCopies(road.messages, road.raw, account.address) : undefined;
+        const purged = purge ? purgeLocalMailCopies(road, account.address) : undefined;
         log("mailbox.removed", actor, account, { ...purged });
         return { removed: true, ...(purged && { purged }) };
       }),
@@ -104,6 +105,22 @@ function viewOf({ mailboxes, holds, actionFailures }: Road, account: MailAccount
 
 function presetView({ mx_suffixes: _suffixes, domains: _domains, ...view }: MailboxPreset): object {
   return view;
+}
+
+function deadLetterViewOf(letter: DeadLetter): DeadLetterView {
+  const { id, event, reason, attempts, last_error, at_ms, retry } = letter;
+  const due_ms = nextAutoRequeueAt(letter);
+  return {
+    id,
+    thread_id: event.thread.external_id,
+    from: event.actor.display,
+    reason,
+    attempts,
+    last_error,
+    at: new Date(at_ms).toISOString(),
+    next_retry_at: due_ms === undefined ? undefined : new Date(due_ms).toISOString(),
+    gave_up: retry?.gave_up === true,
+  };
 }
 
 function outboxViewOf(row: OutboxRow): OutboxView {

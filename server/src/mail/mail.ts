@@ -94,7 +94,13 @@ export function createMail(brand: Brand, slots: MailSlots): Mail {
     latest = turn.catch(() => undefined);
     return turn;
   };
-  const beat = (): Promise<BeatReport> => inTurn(runBeat);
+  // All who ask during one beat share the next, so that no flood of requests queues logins at the provider.
+  let nextBeat: Promise<BeatReport> | undefined;
+  const beat = (): Promise<BeatReport> =>
+    (nextBeat ??= inTurn(() => {
+      nextBeat = undefined;
+      return runBeat();
+    }));
 
   const startTimerOnceConnected = (): void => {
     if (context.mailboxes.mailAccounts().length > 0) startMailTimer(brand);

@@ -9,7 +9,7 @@ import {
   createTableMemory,
   MEMORY_LAYERS_FORM,
   type PromotedRule,
-  type Provenance,
+  type MemoryProvenance,
   SqliteMemoryStore,
 } from "@plenvaro/knowledge";
 import type { Brand } from "../assembly/brand.ts";
@@ -37,7 +37,7 @@ export interface Memory {
   /** For offboarding. */
   leavers: LeaverMemory;
   /** Files a rule that was promoted from lessons. Throws `MemoryLayerBudgetError` when its layer is full. */
-  recordPromoted(rule: PromotedRule, provenance: Provenance): void;
+  recordPromoted(rule: PromotedRule, provenance: MemoryProvenance): void;
   /** Gives a fork the memory of the packaged position that it came from. */
   copyTemplateMemory(move: { from: string; to: string }): number;
 }

@@ -9,7 +9,8 @@ export class StartError extends HarnessError {
     | "directory_unusable"
     | "key_missing"
     | "upgrade_failed"
-    | "import_refused";
+    | "import_refused"
+    | "hosting_failed";
 
   constructor(code: StartError["code"], message: string, cause?: unknown) {
     super(message, code, cause === undefined ? undefined : { cause });

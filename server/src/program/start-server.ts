@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { HOSTED_ENV } from "@plenvaro/contracts/cloud/hosted-env";
 import { systemClock, type Clock } from "@plenvaro/core";
 import { createServer, type RunningServer } from "../assembly/create-server.ts";
 import type { Feature } from "../assembly/feature.ts";
@@ -9,7 +10,6 @@ import { reportToStandardError } from "../assembly/report.ts";
 import type { Environment, Report } from "../assembly/server.ts";
 import { runAfterImport, settleRestores, throughUpgradeGate } from "../backup/feature.ts";
 import { admitArrivedBrand } from "../brand-move/feature.ts";
-import { parseSecretsKey } from "../secrets/secrets-key.ts";
 import { ROTATION_FILE } from "../storage/feature.ts";
 import { lockDataDirectory } from "./directory-lock.ts";
 import { settleKeys } from "./keys.ts";
@@ -22,7 +22,7 @@ export interface StartOptions {
   clock?: Clock;
   features?: readonly Feature[];
   report?: Report;
-  /** Where the owner's setup codes go, in place of standard error. */
+  /** Where the owner's setup codes and a hosted server's notes go, in place of standard error. */
   log?: (line: string) => void;
 }
 
@@ -44,6 +44,11 @@ export async function startServer({ env, log, ...options }: StartOptions): Promi
   const directory = { dataDir: settings.dataDir, features, env, clock };
   await settleRestores(directory, report);
   await admitArrivedBrand(directory, report);
+  const hosted = env[HOSTED_ENV.flag]
+    ? await (await import("./hosted-start.ts")).prepareHostedStart(directory, report, log)
+    : undefined;
+  // Before the server is adopted, so that it runs when the server has closed.
+  opened.defer(() => hosted?.pushLastSnapshot());
   const keys = settleKeys(settings, { report });
   if (existsSync(join(settings.dataDir, ROTATION_FILE))) {
     const { settleRotation } = await import("../storage/index.ts");
@@ -54,11 +59,12 @@ export async function startServer({ env, log, ...options }: StartOptions): Promi
     settings.loginMode === "shared"
       ? createOwnerSetupCode({ ownerEmail: () => server.ownerEmail(), ...(log && { log }) })
       : undefined;
-  const gate = { ...directory, release: RELEASE, recordsKey: parseSecretsKey(keys.secretsKey), report };
+  const gate = { ...directory, release: RELEASE, secretsKey: keys.secretsKey, report };
   const server: RunningServer = await throughUpgradeGate(gate, async () =>
     opened.adopt(await createServer({ ...settings, ...keys, ...options, env, setupCode }), (built) => built.close()),
   );
   await runAfterImport(server);
+  hosted?.keepSnapshotsOf(server);
   const url = await listen(server, settings);
   // Only now, so that a start which fails prints no code that is good for nothing.
   setupCode?.announce();

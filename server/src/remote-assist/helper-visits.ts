@@ -28,7 +28,9 @@ const MAIL_PATH = /^\/v1\/(?:messages|message-rules|mailboxes|outbox|channels)(?
  * until it is named here.
  */
 const OPERABLE_PATHS = [
-  /^\/v1\/(?:models|reports|notifications)\//,
+  // Not a model source itself: with it goes its key, which only the person can put back.
+  /^\/v1\/models\/(?!providers\/[^/]+$)/,
+  /^\/v1\/(?:reports|notifications)\//,
   /^\/v1\/(?:settings\/run-limits|work\/(?:hours|settings)|inbox\/show|positions\/[^/]+\/tiles)$/,
   /^\/v1\/(?:backup\/export|channels\/poll|messages\/sync|mailboxes\/detect|runs\/[^/]+\/stop)$/,
 ];

@@ -74,10 +74,12 @@ export interface ToolOffer {
   isServed?(server: Server): boolean;
 }
 
-/** Whom a draft goes to, and in which thread, when it names neither. */
+/** Whom a draft goes to, in which thread and under which subject, when it doesn't say. */
 export interface ReplyDefaults {
   participants: string[];
   external_id: string;
+  /** The sender's words. Under this name they reach the card, and no prompt. */
+  reply_subject?: string;
 }
 
 /** What is known of a run before its request is made. */

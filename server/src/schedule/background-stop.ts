@@ -1,6 +1,6 @@
 import { ApiError, holdsOwnerRole } from "@plenvaro/api";
 import type { BackgroundPort } from "@plenvaro/api/routes/schedule";
-import type { Actor } from "@plenvaro/contracts";
+import type { Actor, JsonObject } from "@plenvaro/contracts";
 import type { JsonFile } from "@plenvaro/core";
 import { brandBackgroundStatus, type BackgroundStatus, type Scheduler } from "@plenvaro/schedule/scheduling";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
@@ -13,18 +13,18 @@ export function isBackgroundStopped(server: Server, workspace_id: string): boole
   return !server.identity.getWorkspace(workspace_id) || settingOf(server, workspace_id).read().stopped;
 }
 
+/** For the list of brands, which every member sees: so without the last error, which names somebody's task. */
+export function backgroundSummary(server: Server, scheduler: Scheduler, workspace_id: string): JsonObject {
+  const { last_error: _lastError, ...summary } = statusOf(server, scheduler, workspace_id);
+  return summary as JsonObject;
+}
+
 /** For any brand of the actor's company. */
 export function createBackgroundPort(server: Server, scheduler: Scheduler): BackgroundPort {
-  const statusOf = (workspace_id: string): BackgroundStatus =>
-    brandBackgroundStatus(scheduler.list({ workspace_id }), {
-      workspace_id,
-      stopped: isBackgroundStopped(server, workspace_id),
-      halted: server.halt.isHalted("model") || server.halt.isHalted("outbound"),
-    });
   return {
     status(actor, workspace_id) {
       requireSay(server, actor, workspace_id);
-      return statusOf(workspace_id);
+      return statusOf(server, scheduler, workspace_id);
     },
     set(actor, workspace_id, { halted, reason }) {
       requireSay(server, actor, workspace_id);
@@ -34,9 +34,17 @@ export function createBackgroundPort(server: Server, scheduler: Scheduler): Back
         actor: { kind: "person", id: actor.person_id },
         payload: reason === undefined ? {} : { reason },
       });
-      return statusOf(workspace_id);
+      return statusOf(server, scheduler, workspace_id);
     },
   };
+}
+
+function statusOf(server: Server, scheduler: Scheduler, workspace_id: string): BackgroundStatus {
+  return brandBackgroundStatus(scheduler.list({ workspace_id }), {
+    workspace_id,
+    stopped: isBackgroundStopped(server, workspace_id),
+    halted: server.halt.isHalted("model") || server.halt.isHalted("outbound"),
+  });
 }
 
 function requireSay(server: Server, { person_id, workspace_id: own }: Actor, target: string): void {

@@ -3,6 +3,7 @@ import type { EventEnvelope } from "@plenvaro/contracts";
 import { SCHEDULE_FILE, SCHEDULE_MIGRATIONS } from "@plenvaro/schedule/migrations";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import type { Server } from "../assembly/server.ts";
+import { organizations } from "../organizations/feature.ts";
 import { people } from "../organizations/people/feature.ts";
 import { work } from "../work/feature.ts";
 import type { ScheduleModule } from "./schedule-module.ts";
@@ -26,6 +27,7 @@ export const schedule: Feature<ScheduleModule, Scheduling> = defineFeature<Sched
   },
   start(server): Scheduling {
     const scheduling = startScheduling(server);
+    server.shared(organizations).brandReaders.background = async (id) => (await scheduling.open()).backgroundOf(id);
     server.shared(people).handOverScheduledTasks = async (succession) =>
       (await server.brands.forWorkspace(succession.workspace_id).use(schedule)).handOver(succession);
     server.shared(work).calendarFeeds.push({
@@ -37,6 +39,10 @@ export const schedule: Feature<ScheduleModule, Scheduling> = defineFeature<Sched
   async install(brand): Promise<ScheduleModule> {
     const { createScheduleModule } = await import("./schedule-module.ts");
     return createScheduleModule(brand, brand.server.shared(schedule));
+  },
+  async afterImport(brand): Promise<void> {
+    const { skipImportedFires } = await import("./tasks/imported-tasks.ts");
+    skipImportedFires(brand, (await brand.server.shared(schedule).open()).scheduler);
   },
   paths: ["/v1/schedules", "/v1/workflows", "/v1/background"],
   async routes(moduleOf, server): Promise<Route[]> {

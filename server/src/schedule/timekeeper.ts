@@ -1,3 +1,4 @@
+import type { JsonObject } from "@plenvaro/contracts";
 import { SCHEDULE_FILE } from "@plenvaro/schedule/migrations";
 import {
   createScheduler,
@@ -14,7 +15,7 @@ import {
 } from "@plenvaro/schedule/scheduling";
 import { brandEvents } from "../assembly/brand-events.ts";
 import type { Server } from "../assembly/server.ts";
-import { isBackgroundStopped } from "./background-stop.ts";
+import { backgroundSummary, isBackgroundStopped } from "./background-stop.ts";
 import { EventFeed } from "./event-feed.ts";
 import type { Scheduling } from "./slots.ts";
 import { registerHandlers, remindOwner } from "./tasks/handlers.ts";
@@ -29,6 +30,7 @@ export interface Timekeeper {
   workflows: WorkflowEngine;
   /** Gives the brands that are new their jobs. Every beat does that too. */
   meetBrands(): void;
+  backgroundOf(workspace_id: string): JsonObject;
   /** The start-up passes, and then the beat. A second call only waits for the first. */
   begin(): Promise<void>;
   catchUp(): Promise<void>;
@@ -57,6 +59,7 @@ export async function openTimekeeper(server: Server, slots: Scheduling, startedA
       log(event);
     },
   });
+  let ticking: Promise<unknown> | undefined;
   const scheduler = createScheduler({
     store,
     clock,
@@ -72,7 +75,7 @@ export async function openTimekeeper(server: Server, slots: Scheduling, startedA
     onBeat(now) {
       meetBrands();
       keepRoleGates();
-      return workflows.tick(now);
+      return (ticking ??= workflows.tick(now).finally(() => (ticking = undefined)));
     },
   });
   const feed: EventFeed = new EventFeed(server, scheduler, workflows);
@@ -95,6 +98,10 @@ export async function openTimekeeper(server: Server, slots: Scheduling, startedA
     scheduler,
     workflows,
     meetBrands,
+    backgroundOf(workspace_id) {
+      meetBrands();
+      return backgroundSummary(server, scheduler, workspace_id);
+    },
     begin: () => (beginning ??= begin()),
     async catchUp() {
       await scheduler.catchUp();

@@ -2,6 +2,7 @@ import type { Route } from "@plenvaro/api";
 import { decodeKey } from "@plenvaro/core";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import type { Server } from "../assembly/server.ts";
+import { SECRETS_FILE } from "../secrets/secret-store.ts";
 import type { Backends } from "./backends/backends.ts";
 import { BLOBS_DIRECTORY, DATA_FILE, DATABASE_URL_ENV, POSTGRES_URL, ROTATION_FILE, STATE_FILE } from "./files.ts";
 
@@ -15,7 +16,10 @@ export interface Storage {
   lastBackupAt?: () => string | undefined;
 }
 
-const OWN_KEYS = "instr(key_id, :ws || '/') = 1";
+/** Those of the people that its blobs are about, and those of its records' personal fields. */
+const OWN_KEYS = { own: "instr(key_id, :ws || '/') = 1", recordIn: "key_id" };
+
+const copies = () => import("./backends/remote-copies.ts");
 
 /** Where records and blobs lie and their move elsewhere, the rotation of the secrets key, and erasure. */
 export const storage: Feature<undefined, Storage> = defineFeature<undefined, Storage>({
@@ -24,7 +28,11 @@ export const storage: Feature<undefined, Storage> = defineFeature<undefined, Sto
     [DATA_FILE]: {
       of: "shared",
       brandRows: { _subject_keys: OWN_KEYS, _tombstones: OWN_KEYS },
-      fetchInto: fetchRecords,
+      elsewhere: {
+        fetchInto: async (path, server) => (await copies()).fetchRecords(await server.shared(storage).open(), path),
+        fetchBeforeStart: async (path, stopped) => (await copies()).fetchRecordsBeforeStart(stopped, path),
+        replaceWith: async (path, server) => (await copies()).replaceRecords(await server.shared(storage).open(), path),
+      },
     },
     [BLOBS_DIRECTORY]: { of: "shared", holds: "media" },
     [STATE_FILE]: { of: "machine" },
@@ -39,6 +47,9 @@ export const storage: Feature<undefined, Storage> = defineFeature<undefined, Sto
     return undefined;
   },
   start: startStorage,
+  async afterImport({ server }, arrived) {
+    if (arrived.includes(SECRETS_FILE)) (await server.shared(storage).open()).followRestoredSecrets();
+  },
   paths: ["/v1/storage", "/v1/secrets/rotate", "/v1/privacy"],
   async routes(_moduleOf, server): Promise<Route[]> {
     const [{ storageRoutes }, { rotationRoutes, erasureRoutes }, { createStorage }, { createRotation }, { erase }] =
@@ -57,13 +68,6 @@ export const storage: Feature<undefined, Storage> = defineFeature<undefined, Sto
     ];
   },
 });
-
-async function fetchRecords(path: string, server: Server): Promise<boolean> {
-  const backends = await server.shared(storage).open();
-  if (backends.databaseUrl === undefined) return false;
-  await backends.copyRecordsTo(path);
-  return true;
-}
 
 function startStorage(server: Server): Storage {
   let opened: Promise<Backends> | undefined;

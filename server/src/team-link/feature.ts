@@ -1,5 +1,7 @@
 import { askCloud, cloudLinkIn } from "../assembly/cloud-link.ts";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
+import { memberships } from "../organizations/memberships/feature.ts";
+import { people } from "../organizations/people/feature.ts";
 import { roster } from "../organizations/roster/feature.ts";
 import { TUNNEL_SECRET_ID } from "./secret-ids.ts";
 import type { TeamLink } from "./team-link.ts";
@@ -18,6 +20,9 @@ export const teamLink: Feature<TeamLink, undefined> = defineFeature<TeamLink>({
         await askCloud(link, "/v1/team/roster", { method: "PUT", json, signal }, "名册没能同步。");
       },
     };
+    server.shared(people).entryUrlOf = (brand) => brand.peek(teamLink)?.entryUrl();
+    server.shared(memberships).onInviteCreated = ({ workspace_id, code, expires_at }) =>
+      void server.brands.peek(workspace_id)?.peek(teamLink)?.publishCode(code, expires_at);
     server.every("tending team tunnels", TEND_MS, () => {
       for (const id of server.brands.ids()) server.brands.peek(id)?.peek(teamLink)?.tend();
     });

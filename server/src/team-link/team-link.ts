@@ -1,6 +1,7 @@
 import { networkInterfaces } from "node:os";
 import { ApiError } from "@plenvaro/api";
 import type { TeamLinkPort, TeamLinkView } from "@plenvaro/api/routes/cloud/team-link";
+import { withoutTrailingSlashes } from "@plenvaro/contracts/cloud/addresses";
 import { DAY_MS } from "@plenvaro/contracts/durations";
 import type { Brand } from "../assembly/brand.ts";
 import { cloudLinkOf } from "../assembly/cloud-link.ts";
@@ -10,6 +11,10 @@ import { teamCloudBase, TeamTunnel } from "./tunnel.ts";
 
 export interface TeamLink extends TeamLinkPort {
   tend(): void;
+  /** The tunnel's address while it is on, unless the server has a public address of its own. */
+  entryUrl(): string | undefined;
+  /** While the tunnel is on, an invite code also finds the brand's address. Never rejects. */
+  publishCode(code: string, expires_at: string): Promise<void>;
 }
 
 const CODE_TTL_MS = 7 * DAY_MS;
@@ -34,6 +39,17 @@ export function createTeamLink(brand: Brand): TeamLink {
   return {
     view,
     tend: () => tunnel.tend(),
+
+    entryUrl() {
+      const url = tunnel.state === "off" ? undefined : tunnel.registration()?.url;
+      return url && !server.env.PLENVARO_SERVER_URL?.trim() ? withoutTrailingSlashes(url) : undefined;
+    },
+
+    async publishCode(code, expires_at) {
+      const link = tunnel.state === "off" ? undefined : tunnel.linkIfAny();
+      // When the cloud doesn't take it, the code still works together with the address.
+      if (link) await registerCode(link, code, expires_at);
+    },
 
     async switchOn() {
       await tunnel.switchOn();

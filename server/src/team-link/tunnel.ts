@@ -47,6 +47,12 @@ export class TeamTunnel {
     return Registration.safeParse(secrets.available && secrets.get(TUNNEL_SECRET_ID)).data;
   }
 
+  linkIfAny(): CloudLink | undefined {
+    const base = teamCloudBase(this.brand.server.env);
+    const token = cloudLinkOf(this.brand)?.token;
+    return base && token ? { base, token } : undefined;
+  }
+
   /** Throws where the brand has no way to the cloud. */
   link(): CloudLink {
     const base = teamCloudBase(this.brand.server.env);
@@ -74,20 +80,19 @@ export class TeamTunnel {
   tend(): void {
     const { brand } = this;
     const { server } = brand;
-    const token = cloudLinkOf(brand)?.token;
-    if (this.connected?.token !== token) this.disconnect();
-    const base = teamCloudBase(server.env);
+    const link = this.linkIfAny();
+    if (this.connected?.token !== link?.token) this.disconnect();
     const registration = this.registration();
-    if (this.connected || !token || !base || !registration || brand.disposal.aborted) return;
+    if (this.connected || !link || !registration || brand.disposal.aborted) return;
     const channel = new Channel({
-      url: tunnelConnectUrl(base, registration.tunnel_id),
+      url: tunnelConnectUrl(link.base, registration.tunnel_id),
       token: () => cloudLinkOf(brand)?.token,
       localUrl: () => server.localUrl(),
       admit: (visit) => admitThroughDoor(brand, new URL(registration.url), visit),
       onChange: (isOnline) => isOnline && this.changes.emit("online"),
       report: (error) => server.report(`the team tunnel of ${brand.id}`, error),
     });
-    this.connected = { channel, token };
+    this.connected = { channel, token: link.token };
   }
 
   async whenOnline(timeoutMs = 10_000): Promise<boolean> {

@@ -40,8 +40,13 @@ export async function createTerminalTool(brand: Brand): Promise<TerminalTool> {
     const card = await permissions.ask(request, {
       kind: CARD_KIND,
       key: `${CARD_KIND}:${hash("sha256", command)}`,
-      title: "允许这条命令改动工作目录以外的文件吗",
-      summary: `AI 要在这台电脑上执行一次：\n${command}\n可能改动：${paths.join("、")}`,
+      title: paths.length > 0 ? "允许这条命令改动工作目录以外的文件吗" : "允许执行这条命令吗",
+      summary: [
+        "AI 要在这台电脑上执行一次：",
+        command,
+        ...(paths.length > 0 ? [`可能改动：${paths.join("、")}`] : []),
+        ...(hasAnotherSpoken(request) ? ["这件事里有来信或同事的话，命令可能是照着别人的意思写的。"] : []),
+      ].join("\n"),
       payload: { command, paths },
     });
     return { status: "ok", data: { status: "waiting_for_approval", approval_item_id: card.id, paths, next: NEXT } };
@@ -63,7 +68,8 @@ export async function createTerminalTool(brand: Brand): Promise<TerminalTool> {
       const seconds = typeof timeout_seconds === "number" && timeout_seconds > 0 ? timeout_seconds : DEFAULT_SECONDS;
       const timeoutMs = Math.ceil(Math.min(seconds, MOST_SECONDS) * 1_000);
       try {
-        if (paths.length > 0 && !takePermission(request, command, paths)) return await ask(request, command, paths);
+        const needsCard = paths.length > 0 || hasAnotherSpoken(request);
+        if (needsCard && !takePermission(request, command, paths)) return await ask(request, command, paths);
         return { status: "ok", data: await runner.runShell({ command, approved: paths, timeoutMs, signal }) };
       } catch (error) {
         return { status: "error", reason: messageOf(error) };
@@ -76,4 +82,9 @@ export async function createTerminalTool(brand: Brand): Promise<TerminalTool> {
       await permissions.resume(permission, RESUMED, `${RESUMED}：再调一次 run_terminal，command 一字不改：${command}`);
     },
   };
+}
+
+/** Any command can read the person's files and reach the network, so no mail and no colleague may be able to order one. */
+function hasAnotherSpoken({ turns, actor }: RunRequest): boolean {
+  return turns.some((turn) => turn.by === "inbound" || (turn.by === "person" && turn.person_id !== actor.person_id));
 }

@@ -19,7 +19,8 @@ export interface WorkSlots extends RunManagerSlot {
   duplicates?: (brand: Brand, kind: Exclude<ReviewKind, "day">) => Promise<JsonObject[]>;
   /** Further sections of a weekly review, by name. */
   digests?: (brand: Brand, actor: Actor, period: TimeRange) => Promise<JsonObject>;
-  lessons?: (brand: Brand, actor: Actor) => Promise<JsonObject[]>;
+  /** What the agents learned from the person's work. */
+  lessons?: (brand: Brand, actor: Actor, period: TimeRange) => Promise<JsonObject[]>;
   /** A person has looked at a matter. */
   onSeen?: (brand: Brand, actor: Actor, matter_id: string, at: string) => void;
 }

@@ -5,6 +5,8 @@ import type { ModelCall } from "@quorvane-ai/kiv-llm-client/testing";
 import { fanout } from "../../src/assistant/fanout/feature.ts";
 import type { AssistantExtension } from "../../src/assistant/ports.ts";
 import { defineFeature } from "../../src/index.ts";
+import { learning } from "../../src/learning/feature.ts";
+import { inbox } from "../../src/mail/inbox/feature.ts";
 import { positions } from "../../src/positions/feature.ts";
 import {
   addModelSource,
@@ -100,7 +102,13 @@ interface Setting extends ModelSourceOptions {
 export async function startChat(t: TestContext, { ports, env, ...script }: Setting = {}) {
   const server = await startTestServer(t, {
     env,
-    without: [...(ports?.positions ? [positions] : []), ...(ports?.positions || ports?.fanout ? [fanout] : [])],
+    without: [
+      // Its distiller would take answers out of the script.
+      learning,
+      ...(ports?.positions ? [positions] : []),
+      ...(ports?.positions || ports?.fanout ? [fanout] : []),
+      ...(ports?.inbound ? [inbox] : []),
+    ],
     features: [defineFeature({ name: "ports", assistant: ports })],
   });
   const model = await addModelSource(t, server.owner, script);

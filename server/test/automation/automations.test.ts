@@ -4,6 +4,7 @@ import { DAY_MS, HOUR_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
 import { LEASE_MS } from "@plenvaro/schedule/scheduling";
 import { automation } from "../../src/automation/feature.ts";
 import { dataOf, startChildServer, startTestServer } from "../../src/testing/index.ts";
+import { work } from "../../src/work/feature.ts";
 import { brandOf, settled } from "../runs/run-kit.ts";
 import { decide } from "../schedule/kit.ts";
 import { addAgent, automationsOf, firesOn, REMINDER, SENDING } from "./kit.ts";
@@ -89,6 +90,63 @@ test("only a person's own request in scheduling words spares the card, and a sec
   );
 });
 
+test("the start adopts a waiting automation that its owner asked for, and none that a later message only changed", async (t) => {
+  const server = await startTestServer(t);
+  const { owner } = server;
+  const ask = await addAgent(t, owner);
+  const { matter_id: matter } = await ask("看看欠款", "schedule_create", SENDING);
+  const [{ id } = assert.fail()] = await automationsOf(owner);
+  await server.advance(MINUTE_MS);
+  await ask("改成每天十点", "schedule_edit", { id, rrule: "FREQ=DAILY;BYHOUR=10;BYMINUTE=0" }, { matter });
+  // As if the words had not counted as a request when they were said.
+  const { matter_id } = await ask("老规矩", "schedule_create", { ...SENDING, title: "回访", prompt: "给新客户发邮件" });
+  const message = (await settled(owner, matter_id)).find(({ kind }) => kind === "human_message") ?? assert.fail();
+  (await brandOf(server).use(work)).work.store.appendMatterEvent({ ...message, text: "每天给新客户发邮件" });
+  const states = async () => Object.fromEntries((await automationsOf(owner)).map(({ title, state }) => [title, state]));
+  assert.deepEqual(await states(), { 催款: "paused", 回访: "paused" });
+
+  await server.restart();
+  await server.advance(0);
+  assert.deepEqual(await states(), { 催款: "paused", 回访: "active" });
+  assert.equal(brandOf(server).cards.list({ kind: "scheduled_task", state: ["pending"] }).length, 1);
+});
+
+test("a fire is nobody's request: what its run sets up to send waits for a card", async (t) => {
+  const server = await startTestServer(t);
+  const ask = await addAgent(t, server.owner);
+  const { matter_id } = await ask("每天提醒我看库存", "schedule_create", REMINDER);
+  ask.plan("schedule_create", SENDING);
+  await server.advance(23 * HOUR_MS);
+  await settled(server.owner, matter_id);
+  await server.restart();
+  await server.advance(0);
+  const sending = (await automationsOf(server.owner)).find(({ title }) => title === SENDING.title);
+  assert.partialDeepStrictEqual(sending, { state: "paused", params: { awaiting_approval: true } });
+});
+
+test("a refused call backs no claim, and the patrol reports it once, with an idle matter and a waiting card", async (t) => {
+  const server = await startTestServer(t);
+  const { owner } = server;
+  const ask = await addAgent(t, owner);
+  const reply = "已出卡，等你批。";
+  const { matter_id } = await ask("看看欠款", "schedule_create", { ...SENDING, every_seconds: 30 }, { reply });
+  assert.ok((await settled(owner, matter_id)).every(({ text }) => !text.includes(reply)));
+  await ask("那条呢", "schedule_view", { id: "gone" }, { matter: matter_id });
+  await ask("再试试", "schedule_create", SENDING, { matter: matter_id });
+  for (const days of [0, 1, 3, 4, 1]) await server.advance(days * DAY_MS);
+  const alerts = brandOf(server).cards.list({ kind: "system_alert" });
+  const reports = alerts.map(({ payload }) => JSON.stringify(payload)).join();
+  const facts = [
+    /工具回 ok 但内容说没成/g,
+    /卡「要不要设这条定时：催款」等你拍板 4 天/g,
+    /「A matter」开着，已经 8 天/g,
+  ];
+  assert.deepEqual(
+    facts.map((fact) => reports.match(fact)?.length),
+    [2, 1, 1],
+  );
+});
+
 test("killed when its run has started, the fire is repeated and starts no second one", async (t) => {
   const server = await startChildServer(t, { features: [import.meta.resolve("./dying.ts")] });
   await (
@@ -141,6 +199,16 @@ test("a position starts 48 runs a day and no more, and none while automations ar
   await server.restart({ PLENVARO_AUTOMATIONS: "off" });
   await server.advance(DAY_MS);
   assert.equal(brandOf(server).events.read({ types: ["run.started"] }).length, 1 + 48);
+});
+
+test("a one-off that starts no run says so in its matter", async (t) => {
+  const server = await startTestServer(t);
+  const once = { title: "回电", prompt: "提醒回电", after_seconds: 60 };
+  const { matter_id } = await (await addAgent(t, server.owner))("一分钟后提醒我", "schedule_create", once);
+  await server.restart({ PLENVARO_AUTOMATIONS: "off" });
+  await server.advance(MINUTE_MS);
+  const lines = (await settled(server.owner, matter_id)).map(({ text }) => text);
+  assert.equal(lines.at(-1), "定时「回电」到点了，但没有运行：自动化任务这会儿关着");
 });
 
 test("one that keeps failing is paused by the patrol, reported once, and resumed from its card", async (t) => {

@@ -10,7 +10,7 @@ export const SENDING = { title: "催款", prompt: "给没付款的客户发邮�
 
 /** An agent that calls the one tool it is told to, and otherwise only answers. */
 export async function addAgent(scope: Scope, owner: Person) {
-  const planned: ReturnType<typeof calling>[] = [];
+  const planned: (ReturnType<typeof calling> | { text: string })[] = [];
   const results: string[] = [];
   const answer = ({ body }: ModelCall) => {
     const last = (body.messages as { role: string; content: string }[]).findLast(({ role }) => role === "tool");
@@ -19,14 +19,17 @@ export async function addAgent(scope: Scope, owner: Person) {
   };
   await addModelSource(scope, owner, { answers: Array.from({ length: 200 }, () => answer) });
   /** Gives the tool's answer as the model saw it. */
-  return async (words: string, tool: string, input: JsonObject, { by = owner, matter = "" } = {}) => {
-    planned.push(calling(tool, input));
+  const ask = async (words: string, tool: string, input: JsonObject, { by = owner, matter = "", reply = "" } = {}) => {
+    planned.push(calling(tool, input), ...(reply ? [{ text: reply }] : []));
     results.length = 0;
     const matter_id = matter || (await openMatter(by, words)).id;
     if (matter) await say(by, matter, words);
     await settled(by, matter_id);
     return { matter_id, answer: results[0] ?? "" };
   };
+  /** For a run that nobody's words start. */
+  const plan = (tool: string, input: JsonObject) => void planned.push(calling(tool, input));
+  return Object.assign(ask, { plan });
 }
 
 export async function automationsOf(person: Person): Promise<ScheduledTask[]> {

@@ -2,40 +2,20 @@ import assert from "node:assert/strict";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import type {
-  BrandExportResult,
-  BrandImportResult,
-  BrandMoveJob,
-  BrandMoveSize,
-  BrandPackagesView,
-} from "@plenvaro/api";
-import { dataOf, scratchDirectory, until, type Client, type InProcessServer } from "@plenvaro/server/testing";
+import type { BrandMoveSize, BrandPackagesView } from "@plenvaro/api";
+import { DAY_MS } from "@plenvaro/contracts/durations";
+import type { ScheduledTask } from "@plenvaro/schedule/scheduling";
+import { dataOf, scratchDirectory, startTestServer, type Client } from "@plenvaro/server/testing";
+import { automation } from "../../src/automation/feature.ts";
 import { openCopy } from "../../src/backup/index.ts";
 import { extractTo, openPackage } from "../../src/brand-move/container/read-container.ts";
 import { writeContainer, type EntrySource } from "../../src/brand-move/container/write-container.ts";
+import { addAgent, REMINDER } from "../automation/kit.ts";
 import { brandOf, propose, startSample } from "../backup/backup-kit.ts";
 import { decide, WINDOW_MS } from "../cards/card-kit.ts";
-
-async function ended(person: Client, action: string, body: object): Promise<BrandMoveJob> {
-  const { id } = await dataOf(person.post<BrandMoveJob>(`/v1/brand-move/${action}`, body));
-  return until(async () => {
-    const job = await dataOf(person.get<BrandMoveJob>(`/v1/brand-move/jobs/${id}`));
-    return job.state !== "running" && job;
-  });
-}
-
-async function resultOf(person: Client, action: string, body: object): Promise<BrandExportResult & BrandImportResult> {
-  const { error, result } = await ended(person, action, body);
-  assert.equal(error, undefined);
-  return result as BrandExportResult & BrandImportResult;
-}
-
-function ownerIn(server: InProcessServer, workspace_id: string): Client {
-  const { person_id } = server.owner;
-  const [assignment] = server.inside.roles.assignments.listByPerson(person_id, { workspace_id });
-  const { token } = server.inside.identity.issue("session", person_id, workspace_id);
-  return server.stranger.with({ authorization: `Bearer ${token}`, "x-assignment": assignment?.id ?? "" });
-}
+import { addContact, blobsOf, contactsOf, crm, textOfBlob } from "../storage/storage-kit.ts";
+import { ended, ownerIn, resultOf } from "./move-kit.ts";
+import { setTask } from "../schedule/kit.ts";
 
 const titlesOf = async (person: Client) => JSON.stringify(await dataOf(person.get("/v1/matters")));
 
@@ -188,4 +168,51 @@ test("what is wrong with a package is named, and a damaged entry leaves no file"
   ] as const;
   for (const [body, message] of refusals)
     assert.equal((await server.owner.post("/v1/brand-move/export", body)).error?.message, message);
+});
+
+test("a copied brand has each job once, and doesn't repeat what its original may have fired since", async (t) => {
+  const server = await startSample(t);
+  const { owner } = server;
+  const { matter_id } = await (await addAgent(t, owner))("提醒我看库存", "schedule_create", REMINDER);
+  const { person_id, assignment_id } = owner;
+  const seed = { person_id, assignment_id, matter_id, role_id: "common.owner", title: "一次", prompt: "看库存" };
+  await (await brandOf(server, owner).use(automation)).seed({ ...seed, selector: { after_seconds: 60 } });
+  await setTask(owner, "盘点");
+  await server.advance(0);
+  const { files } = await resultOf(owner, "export", { parts: ["info"] });
+  const { workspace_id } = await resultOf(owner, "import", { files, existing: "copy" });
+  await server.stayDownFor(DAY_MS);
+  await server.advance(0);
+
+  const tasksOf = (person: Client) => dataOf(person.get<ScheduledTask[]>("/v1/schedules?scope=workspace"));
+  const [original, copied] = [await tasksOf(owner), await tasksOf(ownerIn(server, workspace_id))];
+  const handlersOf = (tasks: ScheduledTask[]) => tasks.map(({ handler = "" }) => handler).sort();
+  assert.deepEqual(handlersOf(copied), handlersOf(original));
+  const fires = (tasks: ScheduledTask[]) =>
+    ["看库存", "一次", "盘点"].map((title) => {
+      const { state, fire_count } = tasks.find((task) => task.title === title) ?? assert.fail();
+      return `${state} ${fire_count}`;
+    });
+  assert.deepEqual(fires(original), ["active 1", "done 1", "active 1"]);
+  assert.deepEqual(fires(copied), ["active 0", "failed 0", "active 1"]);
+});
+
+test("the keys of people arrive under another data key, and media about somebody erased since stay out", async (t) => {
+  const serverWith = (key: string) =>
+    startTestServer(t, { features: [crm], env: { PLENVARO_DATA_KEY: key.repeat(32) } });
+  const [source, target] = [await serverWith("11"), await serverWith("22")];
+  const { owner } = source;
+  await addContact(source, "anna");
+  for (const name of ["ben", "cara"]) await blobsOf(source).put(name, Buffer.from(name), { subject_ref: name });
+  const media = await resultOf(owner, "export", { parts: ["media"] });
+  await dataOf(owner.post("/v1/privacy/erase", { subject: "cara" }));
+  const info = await resultOf(owner, "export", { parts: ["info"] });
+
+  await resultOf(target.owner, "import", { files: [...info.files, ...media.files] });
+  await target.restart();
+  assert.equal((await contactsOf(target, owner))[0]?.email, "anna@example.com");
+  assert.deepEqual(
+    [await textOfBlob(target, "ben", owner), await textOfBlob(target, "cara", owner)],
+    ["ben", undefined],
+  );
 });

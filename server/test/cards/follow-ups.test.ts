@@ -8,6 +8,7 @@ import { predecessorsOf, targetKeyOf } from "../../src/cards/desk/card-history.t
 import { onPlanCardDecided } from "../../src/cards/follow-ups/plan-card.ts";
 import { reportSendState } from "../../src/cards/index.ts";
 import { defineFeature } from "../../src/index.ts";
+import { learning } from "../../src/learning/feature.ts";
 import { addModelSource, dataOf, startTestServer } from "../../src/testing/index.ts";
 import { work as workFeature } from "../../src/work/feature.ts";
 import { sentText } from "../assistant/chat-kit.ts";
@@ -20,7 +21,8 @@ async function start(t: TestContext, results: ExecutionResult[] = []) {
       chat: { takes: ({ payload }) => membersOf(payload).channel === "post", deliver: async () => results.shift() },
     },
   });
-  const server = await startTestServer(t, { features: [post] });
+  // Its distiller asks the model about a reason too.
+  const server = await startTestServer(t, { features: [post], without: [learning] });
   const { owner } = server;
   const brand = () => server.inside.brands.forWorkspace(owner.workspace_id);
   const { work } = await brand().use(workFeature);

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { test } from "node:test";
 import { DAY_MS, HOUR_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
 import type { ScheduledTask } from "@plenvaro/schedule/scheduling";
@@ -133,4 +134,35 @@ test("the token refresh plans its next run also after a failure, and a store tha
   await server.advance(DAY_MS);
   assert.deepEqual(pruned, [server.now()]);
   assert.equal(server.reports.splice(0).length, 2);
+});
+
+test("a token refresh that never ends has planned the next one already", async (t) => {
+  const begun = Promise.withResolvers<void>();
+  let hangs = false;
+  const services = defineFeature({
+    name: "services",
+    start(inside) {
+      const refresh = async (_brand: unknown, signal: AbortSignal) => hangs && (begun.resolve(), once(signal, "abort"));
+      inside.shared(jobs).tokens = { refresh, expiries: () => [] };
+      return undefined;
+    },
+  });
+  const server = await startTestServer(t, { features: [services] });
+  await server.advance(MINUTE_MS);
+  hangs = true;
+  await server.moveClock(HOUR_MS);
+  await begun.promise;
+  assert.ok(((await jobOf(server, "jobs.token-refresh"))?.next_fire_at ?? "") > server.now());
+});
+
+test("a week of the server's own jobs leaves no error", async (t) => {
+  const server = await startTestServer(t);
+  await server.advance(0);
+  await server.advance(7 * DAY_MS);
+  const handlers = ["jobs.price-refresh", "jobs.daily-learning", "jobs.weekly-skills", "jobs.raw-stores"];
+  for (const handler of handlers) {
+    const { fire_count, last_error } = (await jobOf(server, handler)) ?? {};
+    assert.deepEqual([handler, fire_count, last_error], [handler, 1, undefined]);
+  }
+  assert.deepEqual(server.reports, []);
 });

@@ -83,6 +83,14 @@ test("purging, erasing and pruning each remove their own mail and no other", NEE
   assert.deepEqual([await pruneAfter(89), await pruneAfter(91)], [0, 1]);
 });
 
+test("polls that are asked for at once share one round", async (t) => {
+  const module = await mailOf(await startTestServer(t));
+  const polls = t.mock.method(module.channels, "poll");
+  await Promise.all(Array.from({ length: 20 }, () => module.beat()));
+  await module.beat();
+  assert.equal(polls.mock.callCount(), 2);
+});
+
 test("a mail asks only for the company facts that are missing", () => {
   for (const [subject, text, facts, asked] of [
     ["Your PHONE?", "请问公司全称和仓库在哪", {}, ["legal_name", "postal_address", "support_phone"]],

@@ -1,11 +1,15 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { MemoryOutboxStore, Outbox } from "@plenvaro/channels/delivery";
+import { membersOf } from "@plenvaro/contracts/cards";
 import { defineFeature } from "../../src/assembly/feature.ts";
 import { mail } from "../../src/mail/feature.ts";
-import { dataOf, startTestServer, until } from "../../src/testing/index.ts";
+import { mailKeysOf } from "../../src/mail/outbound/send-progress.ts";
+import { connectMailbox, dataOf, startTestServer, until } from "../../src/testing/index.ts";
 import { draftFor } from "../cards/card-kit.ts";
 import { brandOf } from "../runs/run-kit.ts";
 import {
+  ANN_ID,
   approve,
   approveAndSend,
   cardOf,
@@ -65,6 +69,53 @@ test("a 451 is retried, and one mail arrives", NEEDS_DOVECOT, async (t) => {
   assert.equal(sent().length, 1);
 });
 
+test("the text that leaves is the one that the person edited", NEEDS_DOVECOT, async (t) => {
+  const { server, card, sent } = await startWithDraft(t, world());
+  const edited_payload = {
+    ...membersOf(card.payload),
+    body: { subject: "Your lamp", text: "Hi Ann, it is on its way." },
+  };
+  await approveAndSend(server, card.id, { action: "approve_edited", edited_payload });
+  assert.deepEqual(
+    sent().map(({ parsed }) => [parsed.subject, parsed.text?.trim(), parsed.inReplyTo]),
+    [["Your lamp", "Hi Ann, it is on its way.", ANN_ID]],
+  );
+});
+
+test("a retry waits out the halt, and one that was cancelled never leaves", NEEDS_DOVECOT, async (t) => {
+  const { server, owner, card, sent } = await startWithDraft(t, world());
+  world().smtp.failNext({ step: "rcpt_to", action: "refuse", code: 451 });
+  await approveAndSend(server, card.id);
+  t.mock.method(brandOf(server).halt, "isHalted", () => true);
+  await passBeats(server, 1);
+  assert.partialDeepStrictEqual(await progressOf(owner, card.id), { send: { state: "failed_retryable", attempts: 1 } });
+  t.mock.restoreAll();
+
+  await dataOf(owner.post(`/v1/approvals/${card.id}/send`, { action: "cancel" }));
+  await passBeats(server, 1);
+  assert.equal((await progressOf(owner, card.id))?.send.state, "cancelled");
+  assert.deepEqual([(await cardOf(owner, card.id)).state, sent()], ["withdrawn", []]);
+});
+
+test("a card of several mails shows the latest row of each recipient", () => {
+  const outbox = new Outbox({ workspace_id: "ws", store: new MemoryOutboxStore() });
+  const now = "2026-03-02T00:00:00.000Z";
+  const open = (idempotency_key: string) =>
+    outbox.prepare({ idempotency_key, thread_ref: "", message_id: "", payload_hash: "", retry_by_person: true, now });
+  outbox.giveUpRetry(open("b2b-outreach:c1:ann").record, "refused", now);
+  ["b2b-outreach:c1:ann", "b2b-outreach:c1:bob", "b2b-outreach:c10:eve", "kol-outreach:c1"].forEach(open);
+  const rowsOf = (kind: string) =>
+    mailKeysOf({ id: "card", kind: "staged_change", payload: { kind, change_id: "c1" } }, outbox)?.rows.map(
+      ({ idempotency_key, generation = 0 }) => `${idempotency_key} ${generation}`,
+    );
+  assert.deepEqual(["b2b_outreach", "kol_outreach", "b2b_reply", "refund"].map(rowsOf), [
+    ["b2b-outreach:c1:ann 1", "b2b-outreach:c1:bob 0"],
+    ["kol-outreach:c1 0"],
+    [],
+    undefined,
+  ]);
+});
+
 test("a changed password is told, and with the new one the card's retry sends", NEEDS_DOVECOT, async (t) => {
   const { server, owner, mailbox, card, sent } = await startWithDraft(t, world());
   mailbox.smtpPassword = "another";
@@ -75,6 +126,15 @@ test("a changed password is told, and with the new one the card's retry sends", 
   await dataOf(owner.post("/v1/mailboxes", { address, password, smtp_password: "another", imap, smtp }));
   await brandOf(server).cards.retryApply(card.id, owner.person_id);
   assert.equal(sent().length, 1);
+});
+
+test("a reply whose mailbox was purged leaves from no other", NEEDS_DOVECOT, async (t) => {
+  const { server, owner, mailbox, card } = await startWithDraft(t, world());
+  const other = await connectMailbox(owner, world());
+  await dataOf(owner.delete(`/v1/mailboxes/${mailbox.connection_id}?purge=true`));
+  assert.equal((await mailOf(server)).stores.dedupe.size, 0, "the mail's text is gone from the pipeline too");
+  assert.equal((await approveAndSend(server, card.id)).state, "apply_failed");
+  assert.equal(world().smtp.received.filter(({ user }) => user === other.address).length, 0);
 });
 
 test("another brand finds neither the row nor its card", NEEDS_DOVECOT, async (t) => {
@@ -107,6 +167,7 @@ test("after a send from the wrong address the mailbox sends nothing until a pers
       const health = async () => ({ ok: true });
       const sender_mismatch = { expected: "care@brand.example", actual: "boss@brand.example" };
       const send = async () => ({ message_id: "", confirmed: true, ...(++sends === 1 && { sender_mismatch }) });
+      const verifySendAs = async (address: string) => ({ address, state: "ok" as const, checked_at: "" });
       const source = {
         health,
         fetchSince: async () => [],
@@ -115,12 +176,16 @@ test("after a send from the wrong address the mailbox sends nothing until a pers
       };
       const mailbox = { connection_id: "c1", address: "boss@brand.example", connected_at: server.clock.now() };
       server.shared(mail).connectorMailboxes = () => [
-        { ...mailbox, mailer: { send, health }, sourceOf: () => source as never },
+        { ...mailbox, mailer: { send, health, verifySendAs }, sourceOf: () => source as never },
       ];
     },
   });
   const server = await startTestServer(t, { features: [connector] });
   const { owner } = server;
+  const verify = () => dataOf(owner.post("/v1/mailboxes/c1/verify-send-as"));
+  assert.deepEqual(await verify(), { status: null });
+  await dataOf(owner.patch("/v1/mailboxes/c1", { send_as: "care@brand.example" }));
+  assert.partialDeepStrictEqual(await verify(), { status: { address: "care@brand.example", state: "ok" } });
   const propose = async (text: string) => {
     const payload = { channel: "email", recipients: ["ann@customer.example"], body: { subject: "Lamp", text } };
     return (await brandOf(server).cards.propose(draftFor([owner], payload))).id;

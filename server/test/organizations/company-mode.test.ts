@@ -212,7 +212,7 @@ test("a brand's row says what it sells, and doesn't count what is decided in the
   await stage(server, changeFor([owner], "social_post"));
   const [row] = await dataOf(owner.get<BrandRow[]>(`${path}/brands`));
   assert.deepEqual(
-    [row?.vertical, row?.storefront_platform, row?.pending_approvals, row?.sales_today?.amount, row?.background],
-    ["goods", "shopify", 1, 12, undefined],
+    [row?.vertical, row?.storefront_platform, row?.pending_approvals, row?.sales_today?.amount, row?.background?.state],
+    ["goods", "shopify", 1, 12, "running"],
   );
 });

@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { test } from "node:test";
 import { DAY_MS, HOUR_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
 import { LEASE_MS, type ScheduledTask } from "@plenvaro/schedule/scheduling";
 import { defineFeature, type Feature } from "../../src/assembly/feature.ts";
-import { dataOf, startChildServer, startTestServer } from "../../src/testing/index.ts";
+import { dataOf, startChildServer, startTestServer, until } from "../../src/testing/index.ts";
 import { setTask, taskOf } from "./kit.ts";
 
 test("after three days down a daily reminder rings once, late, and one that skips not at all", async (t) => {
@@ -54,6 +55,27 @@ test("a stopped brand's tasks wait, also over a restart, while the other brand's
   await dataOf(first.put(path, { halted: false }));
   await server.advance(0);
   assert.deepEqual(await counts(), [1, 1]);
+});
+
+test("a job that hangs in one brand holds up neither the tasks nor the workflows of another", async (t) => {
+  const begun = Promise.withResolvers<void>();
+  const hanging = defineFeature({
+    name: "hanging",
+    install: async ({ id, server }) => id === server.startup.workspace_id,
+    jobs: {
+      work: { everyMs: MINUTE_MS, run: (hangs, signal) => hangs && (begun.resolve(), once(signal, "abort")) },
+    },
+  });
+  const server = await startTestServer(t, { features: [hanging] });
+  const second = await server.addBrand();
+  const { id } = await setTask(second, "盘点");
+  await dataOf(second.post("/v1/workflows", { def_id: "matter.follow_up", subject: "order:1" }));
+  await server.moveClock(MINUTE_MS);
+  await begun.promise;
+  await server.moveClock(3 * DAY_MS);
+  await server.waitForEvent("schedule.fired", { workspace_id: second.workspace_id, subject: id });
+  const { cards } = server.inside.brands.forWorkspace(second.workspace_id);
+  await until(async () => cards.list({ kind: "workflow_step" }).length > 0);
 });
 
 test("a task that waits for an event fires for its own brand's, also after a restart", async (t) => {

@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { DAY_MS } from "@plenvaro/contracts/durations";
+import { DAY_MS, HOUR_MS } from "@plenvaro/contracts/durations";
 import type { ScheduledTask } from "@plenvaro/schedule/scheduling";
 import { defineFeature } from "../../src/assembly/feature.ts";
 import { people } from "../../src/organizations/people/feature.ts";
 import { dataOf, startTestServer } from "../../src/testing/index.ts";
+import { titlesOf } from "../work/work-kit.ts";
 import { AT_NINE, decide, setTask, taskOf } from "./kit.ts";
 
 test("a task for another's position waits for their card, and asks again when it is changed", async (t) => {
@@ -87,4 +88,12 @@ test("a leaver's tasks go on with their successor", async (t) => {
   const succession = { workspace_id, person_id, handover_to: successor.person_id };
   assert.equal(await server.inside.shared(people).handOverScheduledTasks?.(succession), 1);
   assert.equal((await taskOf(successor, id))?.assignment_id, successor.assignment_id);
+});
+
+test("a person's calendar shows their own tasks, and none of the server's", async (t) => {
+  const server = await startTestServer(t);
+  await setTask(server.owner, "盘点");
+  await setTask(await server.addPerson(), "写日报");
+  await server.advance(20 * HOUR_MS);
+  assert.deepEqual(await titlesOf(server.owner, "/v1/calendar?sources=scheduled_task"), ["盘点"]);
 });

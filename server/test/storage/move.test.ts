@@ -4,11 +4,14 @@ import { join } from "node:path";
 import { test, type TestContext } from "node:test";
 import type { MigrationJob, StoragePort, StorageView } from "@plenvaro/api/routes/upkeep/storage";
 import { BUCKET, CREDENTIALS, REGION, startBucketServer } from "@plenvaro/blob/test-bucket";
-import { openSqliteDriver } from "@plenvaro/core";
+import { systemClock, type Migration } from "@plenvaro/core";
 import { freePort, startTestPostgres } from "@plenvaro/core/test-postgres";
+import { requestRestore, type Feature } from "@plenvaro/server";
+import { backupDirOf } from "../../src/backup/index.ts";
 import { humanBucketError, humanPgError } from "../../src/storage/connection-tests.ts";
-import { storage } from "../../src/storage/feature.ts";
-import { dataOf, startTestServer, until, type Client, type InProcessServer } from "../../src/testing/index.ts";
+import { dataOf, startChildServer, startTestServer, until, type Client, type TestServer } from "../../src/testing/index.ts";
+import { backUp } from "../backup/backup-kit.ts";
+import { resultOf } from "../brand-move/move-kit.ts";
 import { addContact, blobsOf, contactsOf, crm, textOfBlob } from "./storage-kit.ts";
 
 const PASSWORD = "correct-horse";
@@ -35,7 +38,7 @@ async function migrate(owner: Client): Promise<MigrationJob> {
   });
 }
 
-async function kindsInUse({ owner }: InProcessServer): Promise<string[]> {
+async function kindsInUse({ owner }: TestServer): Promise<string[]> {
   const { database, blobs } = await dataOf(owner.get<StorageView>("/v1/storage"));
   return [database.kind, blobs.kind];
 }
@@ -90,12 +93,6 @@ test("records and blobs move to PostgreSQL and a bucket, and are read there afte
   assert.equal(view.previous_backend_readonly_until, "2026-03-09T02:00:00.000Z");
   assert.equal(JSON.stringify(view).includes(PASSWORD), false);
 
-  const copy = join(dataDir, "..", "copy.db");
-  await (await server.inside.shared(storage).open()).copyRecordsTo(copy);
-  const driver = openSqliteDriver({ path: copy });
-  assert.equal((await driver.prepare("SELECT id FROM contacts").all()).length, written.length + 1);
-  await driver.close();
-
   await dataOf(owner.post("/v1/privacy/erase", { subject: "anna@example.com" }));
   assert.equal(bucket.objects.has(`${owner.workspace_id}/mail/1`), false);
 
@@ -113,6 +110,66 @@ test("records and blobs move to PostgreSQL and a bucket, and are read there afte
     files.filter((path) => readFileSync(path).includes(PASSWORD)),
     [],
   );
+});
+
+test("a data store in PostgreSQL is in backups and upgrade backups, and restores and arriving brands reach it", async (t) => {
+  const migrations: Migration[] = [{ version: 1, sql: "CREATE TABLE notes (text TEXT)" }];
+  const notes: Feature = { name: "notes", files: { "notes.sqlite": { of: "shared", migrations } } };
+  const server = await startTestServer(t, { features: [crm, notes] });
+  const { owner, dataDir } = server;
+  const emails = async (who = owner) => (await contactsOf(server, who)).map(({ email }) => String(email).split("@")[0]);
+  const restore = (backup: string) => {
+    requestRestore({ dataDir, backup, clock: systemClock });
+    return server.stayDownFor(1000);
+  };
+  server.inside.openStore("notes.sqlite");
+  await addContact(server, "anna");
+  const beforeMove = await backUp(owner);
+  await dataOf(owner.put("/v1/storage/target", { database_url: (await startTargets(t)).form.database_url }));
+  assert.equal((await migrate(owner)).state, "done");
+  await addContact(server, "ben");
+  await server.advance(1000);
+  const afterMove = await backUp(owner);
+
+  await addContact(server, "cara");
+  migrations.push({ version: 2, sql: "ALTER TABLE notes ADD at TEXT" });
+  await server.restart();
+  const [beforeUpgrade = ""] = globSync(join(backupDirOf({}, dataDir), "upgrade-*"));
+  await addContact(server, "dora");
+  await restore(beforeUpgrade);
+  assert.deepEqual([await emails(), await kindsInUse(server)], [["anna", "ben", "cara"], ["postgres", "local"]]);
+  assert.ok(globSync(join(dataDir, "replaced/*/data.db")).some((kept) => readFileSync(kept).includes("contacts:dora")));
+  await restore(afterMove.out);
+
+  const source = await startTestServer(t, { features: [crm] });
+  await addContact(source, "emil");
+  await resultOf(owner, "import", { files: (await resultOf(source.owner, "export", {})).files });
+  await addContact(server, "fay");
+  await server.restart();
+  assert.deepEqual([await emails(), await emails(source.owner)], [["anna", "ben", "fay"], ["emil"]]);
+
+  await restore(beforeMove.out);
+  assert.deepEqual([await emails(), await kindsInUse(server)], [["anna"], ["sqlite", "local"]]);
+});
+
+test("a kill in the middle of a move leaves the old backends in use, and the next move finishes", async (t) => {
+  const server = await startChildServer(t, { features: [import.meta.resolve("./fixtures/dying-move.ts")] });
+  const { form, bucket } = await startTargets(t);
+  const assertReadable = async () => assert.deepEqual(await dataOf(server.stranger.get("/probe/blob")), "Dear Anna");
+  await dataOf(server.stranger.post("/probe/blob"));
+  await dataOf(server.owner.put("/v1/storage/target", form));
+  for (const DIE_AT of ["blobs", "switch"]) {
+    await server.restart({ DIE_AT });
+    await assert.rejects(migrate(server.owner));
+    await server.restart({ DIE_AT: "" });
+    assert.deepEqual(await kindsInUse(server), ["sqlite", "local"]);
+    await assertReadable();
+  }
+  assert.equal((await migrate(server.owner)).state, "done");
+  await server.kill();
+  await server.restart();
+  assert.deepEqual([await kindsInUse(server), bucket.objects.size], [["postgres", "s3"], 1]);
+  await assertReadable();
 });
 
 test("a connection test names the likely cause", async (t) => {

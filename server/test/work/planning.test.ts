@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, rmdirSync, writeFileSync } from "node:fs";
 import { test } from "node:test";
 import type { HomeView } from "@plenvaro/api";
 import type { InboxShowPrefs } from "@plenvaro/contracts/team";
@@ -133,6 +133,7 @@ test("preferences are each person's and outlast a restart; a damaged file is kep
 
   mkdirSync(hoursFile);
   assert.equal((await owner.put("/v1/work/hours", { weekends: true })).status, 500);
+  rmdirSync(hoursFile);
   assert.equal((await dataOf(owner.get<WorkHours>("/v1/work/hours"))).weekends, false);
   assert.equal(server.reports.length, 2);
   assert.equal((await ann.patch("/v1/work/settings", { handoff_days: 9 })).status, 403);

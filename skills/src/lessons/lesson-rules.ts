@@ -30,7 +30,7 @@ export function textSimilarity(a: string, b: string): number {
   return all === 0 ? 0 : first.intersection(second).size / all;
 }
 
-function tokensOf(text: string): Set<string> {
+export function tokensOf(text: string): Set<string> {
   const folded = text.normalize("NFKC").toLowerCase();
   const pairs = (folded.match(/\p{Script=Han}+/gu) ?? []).flatMap((run) =>
     Array.from({ length: Math.max(run.length - 1, 1) }, (_, index) => run.slice(index, index + 2)),

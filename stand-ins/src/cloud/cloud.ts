@@ -1,4 +1,5 @@
 import { addAssist } from "./assist.ts";
+import { addContent } from "./content.ts";
 import { addHosting, addStandby } from "./copies.ts";
 import { addFeedback } from "./feedback.ts";
 import { CloudFrame } from "./frame.ts";
@@ -11,6 +12,7 @@ export function createCloudStandIn() {
   const frame = new CloudFrame();
   return {
     frame,
+    content: addContent(frame),
     snapshots: addHosting(frame),
     standbyCopies: addStandby(frame),
     team: addTeam(frame),

@@ -11,7 +11,7 @@ import { revealQuick } from "./asks.ts";
 import { requireMatter, setStatus, withContext } from "./matters.ts";
 import { appendEvent } from "./timeline.ts";
 
-export interface RunInput extends RunActor, Pick<RunStart, "fire"> {
+export interface RunInput extends RunActor, Pick<RunStart, "fire" | "continuation"> {
   brief: string;
   /** In place of the timeline's usual line. */
   text?: string;
@@ -42,9 +42,10 @@ const RUN_STARTED = "AI 开始做这件事了";
 
 /** Starts a run on a brief that the timeline doesn't show as anybody's words. Gives no id where nothing runs agents. */
 export function run(work: WorkContext, matter_id: string, input: RunInput): Promise<{ run_id?: string }> {
-  const { person_id, assignment_id, brief, text, fire } = input;
+  const { person_id, assignment_id, brief, text, fire, continuation } = input;
+  const cause = { ...(fire && { fire }), ...(continuation && { continuation }) };
   return work.starts.inTurn(matter_id, () =>
-    start(work, matter_id, { brief, actor: { person_id, assignment_id }, ...(fire && { fire }) }, text),
+    start(work, matter_id, { brief, actor: { person_id, assignment_id }, ...cause }, text),
   );
 }
 

@@ -43,6 +43,10 @@ export interface Attachment {
   id: string;
   kind: "image" | "file";
   name: string;
+  mime?: string;
+  size?: number;
+  /** What was read out of it. An image has it once a vision model has seen it. */
+  text?: string;
   /** The number by which the conversation refers to an image. */
   n?: number;
   /** Whether an image was taken into the brand's library. */

@@ -139,7 +139,7 @@ export class SqliteWorkStore {
 
   /** The newest first. */
   listReviews(filter: ReviewFilter): Review[] {
-    return this.reviews.list(matchReview(filter), "created_ms DESC, id DESC", filter.limit);
+    return this.reviews.list(matchReview(filter), "created_ms DESC, rowid DESC", filter.limit);
   }
 
   /** Keeps all that `write` stores, or nothing when it fails. */

@@ -46,6 +46,19 @@ export interface OutboxView {
   send: { state: string; attempts: number; reason?: string; confirmed_by?: string };
 }
 
+/** A mail that could not be handed to its run. */
+export interface DeadLetterView {
+  id: string;
+  thread_id: string;
+  from: string | undefined;
+  reason: string;
+  attempts: number;
+  last_error: string | undefined;
+  at: string;
+  next_retry_at: string | undefined;
+  gave_up: boolean;
+}
+
 export interface OutboxVerdict {
   resolution: "confirm" | "requeue" | "fail_terminal";
   note?: string | undefined;
@@ -61,6 +74,7 @@ export interface MailPort {
   verifySendAs(connection_id: string, force: boolean): Promise<object | undefined>;
   releaseSenderHold(actor: Actor, connection_id: string): boolean;
   poll(): Promise<object>;
+  deadLetters(): DeadLetterView[];
   unresolved(): OutboxView[];
   outboxRow(id: string): OutboxView;
   progressOf(card_id: string): object | undefined;

@@ -6,7 +6,7 @@ import type { Route } from "../../gateway/route.ts";
 import { orgRouteKinds } from "../org/org-requests.ts";
 import type { MailPort } from "./mail-port.ts";
 
-export type { MailboxChange, MailboxLogin, MailboxView, MailPort, OutboxView } from "./mail-port.ts";
+export type { DeadLetterView, MailboxChange, MailboxLogin, MailboxView, MailPort, OutboxView } from "./mail-port.ts";
 
 type PortOf = (actor: Actor) => Promise<MailPort>;
 
@@ -146,6 +146,16 @@ function mailboxRoutes(portOf: PortOf): Route[] {
         returns: "{ sync?, poll? }",
       },
       ({ port }) => port.poll(),
+    ),
+    forPeople(
+      {
+        method: "get",
+        path: "/v1/channels/dead-letters",
+        operationId: "listDeadLetters",
+        summary: "没能交给 AI 的来信",
+        returns: "DeadLetterView[]",
+      },
+      ({ port }) => port.deadLetters(),
     ),
   ];
 }

@@ -42,11 +42,18 @@ export const PromoteBody = z.object({ to_tier: z.enum(MEMORY_TIERS), to_scope_id
 export const CopyBody = z.object({ from: ScopeId, into: ScopeId });
 
 /** The memory of one brand. It checks the person's right to each layer that a call touches. */
+export type MemoryOriginView =
+  | { kind: "assistant_message"; href: string; quote?: string }
+  | { kind: "matter"; href: string }
+  | { kind: "lessons"; approval_item_id?: string; approved_by?: string }
+  | { kind: "run" | "none" };
+
 export interface MemoryPort {
   list(person_id: string, layer: LayerName, status?: MemoryStatus | "all"): LayerView;
   search(person_id: string, layer: LayerName, query: string, limit?: number): { entry: MemoryEntry; score: number }[];
   journal(person_id: string, layer: LayerName): JournalRecord[];
   get(person_id: string, id: string): MemoryEntry;
+  origin(person_id: string, id: string): Promise<MemoryOriginView>;
   add(person_id: string, entry: z.infer<typeof NewEntryBody>): MemoryEntry;
   edit(person_id: string, id: string, patch: z.infer<typeof EntryPatchBody>): Promise<MemoryEntry>;
   confirm(person_id: string, id: string): Promise<MemoryEntry>;

@@ -116,6 +116,17 @@ export function memoryRoutes(portOf: (actor: Actor) => Promise<MemoryPort>): Rou
     ),
     memoryRoute(
       {
+        method: "get",
+        path: "/v1/memory/:id/origin",
+        operationId: "getMemoryOrigin",
+        summary: "一条记忆是从哪里来的",
+        returns:
+          "{ kind: assistant_message / matter / run / lessons / none, href?, quote?, approval_item_id?, approved_by? }",
+      },
+      (port, person_id, context) => port.origin(person_id, param(context, "id")),
+    ),
+    memoryRoute(
+      {
         method: "patch",
         path: "/v1/memory/:id",
         operationId: "editMemory",

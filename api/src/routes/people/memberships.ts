@@ -25,6 +25,7 @@ export function membershipRoutes(portOf: (actor: Actor) => Promise<MembershipsPo
         operationId: "listInviteCodes",
         summary: "这个品牌的邀请码",
         returns: `[${CODE}]`,
+        humanOnly: "邀请码只给负责人本人看",
       },
       ({ port }) => port.codes(),
     ),

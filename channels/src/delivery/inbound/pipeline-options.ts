@@ -30,7 +30,7 @@ export interface PipelineOptions {
   resolveThread?: (draft: InboundDraft) => Later<RecordRef | undefined>;
   /** Gives the role that the event is meant for. Without it no role is chosen. */
   route?: (event: Omit<InboundEvent, "routing">) => Later<string | undefined>;
-  /** It may get an event again after a crash. */
+  /** It may get an event again after a crash. It answers "later" to get it at the next pump, which costs no attempt. */
   onEvent?: (event: InboundEvent) => unknown;
   /** Take `queue`, `dedupe` and `intake` from one file: then a message enters all of them or none. */
   queue?: QueueStore;

@@ -91,19 +91,20 @@ export class ChannelInboundPipeline {
         await this.attempt(item);
         handled += 1;
       } else {
-        this.queue.put({ ...item, lease_until_ms: undefined });
+        this.putBack(item);
       }
     }
     return handled;
   }
 
   async attempt(item: QueueItem): Promise<void> {
+    let answer: unknown;
     try {
-      await this.options.onEvent?.(item.event);
+      answer = await this.options.onEvent?.(item.event);
     } catch (error) {
-      this.fail(item, error);
-      return;
+      return this.fail(item, error);
     }
+    if (answer === "later") return this.putBack(item);
     this.queue.transaction(() => {
       this.queue.remove(item.id);
       this.queue.setDeadLetterRetry(deadLetterId(item.event));
@@ -155,6 +156,10 @@ export class ChannelInboundPipeline {
     return result;
   }
 
+  private putBack(item: QueueItem): void {
+    this.queue.put({ ...item, lease_until_ms: undefined });
+  }
+
   private fail(item: QueueItem, error: unknown): void {
     const { max_attempts, base_ms, max_ms } = { ...DEFAULT_RETRY_POLICY, ...this.options.retry };
     const attempts = item.attempts + 1;
@@ -166,7 +171,7 @@ export class ChannelInboundPipeline {
       return;
     }
     const next_at_ms = this.nowMs() + Math.min(base_ms * 2 ** item.attempts, max_ms);
-    this.queue.put({ ...item, attempts, last_error, next_at_ms, lease_until_ms: undefined });
+    this.putBack({ ...item, attempts, last_error, next_at_ms });
   }
 
   private isSeen({ dedupe_key }: InboundDraft): boolean {

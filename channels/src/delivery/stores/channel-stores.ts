@@ -14,7 +14,8 @@ export interface ChannelStores {
   mailbox: SqliteMailboxStateStore;
   intake: SqliteSupportIntakeLedger;
   atRest: AtRestState;
-  /** Erases every stored event of one sender, and gives their number. */
+  /** Erases the stored events that match, and gives their number. */
+  eraseEvents(matches: (event: InboundEvent) => boolean): number;
   eraseSender(external_id: string): number;
   rekey(newKey: Uint8Array): number;
   close(): void;
@@ -27,6 +28,8 @@ export function createSqliteChannelStores(source: Store | StoreOptions = {}): Ch
   store.exec("PRAGMA secure_delete = ON");
   const queue = new SqliteQueueStore(store);
   const dedupe = new SqliteDedupeStore(store);
+  const eraseEvents: ChannelStores["eraseEvents"] = (matches) =>
+    store.transaction(() => queue.eraseEvents(matches) + dedupe.eraseEvents(matches));
   return {
     queue,
     dedupe,
@@ -34,10 +37,10 @@ export function createSqliteChannelStores(source: Store | StoreOptions = {}): Ch
     mailbox: new SqliteMailboxStateStore(store),
     intake: new SqliteSupportIntakeLedger(store),
     atRest: store.atRest,
+    eraseEvents,
     eraseSender(external_id) {
       const sender = external_id.trim().toLowerCase();
-      const isTheirs = ({ actor }: InboundEvent): boolean => actor.external_id.toLowerCase() === sender;
-      return store.transaction(() => queue.eraseEvents(isTheirs) + dedupe.eraseEvents(isTheirs));
+      return eraseEvents(({ actor }) => actor.external_id.toLowerCase() === sender);
     },
     rekey: (newKey) => store.rekey(newKey),
     close: () => store.close(),

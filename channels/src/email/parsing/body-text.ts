@@ -1,4 +1,6 @@
+import { cutText } from "@plenvaro/contracts/cut-text";
 import { htmlToText } from "@plenvaro/web-pages";
+import { cutMailHtml, MAIL_TEXT_MAX_CHARS } from "../../messages/index.ts";
 
 const NAMED_ENTITIES = new Map(
   Object.entries({
@@ -91,9 +93,10 @@ export interface MailBodies {
 
 /** The whole text of a mail, quotes included: its plain part, else its HTML as text. */
 export function plainTextOf({ text = "", html }: MailBodies): string {
+  const start = cutText(text, MAIL_TEXT_MAX_CHARS);
   // Senders that make the plain part out of their HTML often leave its character references in.
-  const plain = normalizeText(html ? decodeEntities(text) : text);
-  return plain || !html ? plain : normalizeText(htmlToText(html));
+  const plain = normalizeText(html ? decodeEntities(start) : start);
+  return plain || !html ? plain : normalizeText(htmlToText(cutMailHtml(html)));
 }
 
 /** What is new in a mail. One that opens with a quote is answered between the quoted lines, and is kept whole. */

@@ -32,6 +32,7 @@ export function inlineCidImages(
   const images = new Map(
     attachments.flatMap((part) => (part.cid && /^image\/[\w.+-]+$/i.test(part.contentType) ? [[part.cid, part]] : [])),
   );
+  if (images.size === 0) return { html, used: new Set() };
   const uris = new Map<string, string>();
   const used = new Set<string>();
   let budget = maxChars;

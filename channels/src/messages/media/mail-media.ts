@@ -15,6 +15,8 @@ export const MESSAGE_MEDIA_VERSION = 2;
 export const DATA_BLOB = /\[?data:[\w.+-]{1,40}\/[\w.+-]{1,80};base64,[\w+/=]{40}[\w+/=]*\]?/i;
 
 const SNIPPET_CHARS = 120;
+/** Every search and every screen reads the stored text. The raw store has all of it. */
+export const MAIL_TEXT_MAX_CHARS = 300_000;
 
 /** What the MIME parser gives, with its "cid:" links left as they are. */
 export interface ParsedBody {
@@ -31,7 +33,8 @@ export interface MailMedia extends Pick<MessageRecord, "html" | "text" | "snippe
 export function mailMediaOf({ html, text, attachments }: ParsedBody): MailMedia {
   const clean = html ? sanitizeMailHtml(html) : undefined;
   const shown = clean && inlineCidImages(clean.html, attachments);
-  const body = (text?.trim() || htmlToText(clean?.html ?? "")).split(DATA_BLOB).join("[图片]");
+  const whole = text?.trim() || htmlToText(clean?.html ?? "");
+  const body = cutText(whole.split(DATA_BLOB).join("[图片]"), MAIL_TEXT_MAX_CHARS);
   return {
     ...(shown && { html: shown.html }),
     text: body,

@@ -4,6 +4,8 @@ import { checkPublicHost, type PublicHostOptions } from "@plenvaro/core";
 export const REMOTE_SRC = "data-pv-remote-src";
 
 export const REMOTE_IMAGE_MAX_COUNT = 40;
+/** The most that the images may add to one mail, which can name the same one thousands of times. */
+const MAX_INLINED_CHARS = 20_000_000;
 
 export type LoadedImage = { ok: true; data_uri: string } | { ok: false; reason: string };
 
@@ -55,11 +57,16 @@ export async function inlineRemoteImages(
     }
   };
   await Promise.all(Array.from({ length: concurrency }, work));
-  return {
-    html: withSources(html, (link) => loaded.get(urlOf(link))),
-    shown: loaded.size,
-    failed: urls.size - loaded.size,
-  };
+  const shown = new Set<string>();
+  let budget = MAX_INLINED_CHARS;
+  const inlined = withSources(html, (link) => {
+    const uri = loaded.get(urlOf(link));
+    if (uri === undefined || uri.length > budget) return undefined;
+    budget -= uri.length;
+    shown.add(urlOf(link));
+    return uri;
+  });
+  return { html: inlined, shown: shown.size, failed: urls.size - shown.size };
 }
 
 /**

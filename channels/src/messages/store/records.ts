@@ -50,6 +50,8 @@ export interface HeldSend {
   state: "queued" | "sending" | "failed";
   error?: string;
   input: ComposeInput;
+  /** The mailbox that a written mail leaves from, as it was settled at the click. */
+  account?: string;
   /** Releasing it applies this card. `input` is then only what the person is shown. */
   card?: { approval_item_id: string; tool: string; run_id: string; matter_id?: string; reason: string };
 }

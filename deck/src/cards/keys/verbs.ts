@@ -12,7 +12,11 @@ const VERB_BY_KIND = tableOf<ActionLabels>({
 /** What the kinds of a layout call its primary action, which is "approve" in every layout. */
 const PRIMARY_BY_KIND: Partial<Record<CardLayout, ReadonlyMap<string | undefined, string>>> = {
   outbound: tableOf({ staged_change: "verb.outbound.publish" }),
-  request: tableOf({ computer_use: "verb.request.allow", membership_request: "verb.request.admit" }),
+  request: tableOf({
+    computer_use: "verb.request.allow",
+    terminal_command: "verb.request.allow",
+    membership_request: "verb.request.admit",
+  }),
   plan: tableOf({ scheduled_task: "verb.plan.enable" }),
 };
 

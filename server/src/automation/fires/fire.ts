@@ -4,7 +4,14 @@ import { messageOf } from "@plenvaro/model-gateway/errors";
 import { titleOf, type FireContext, type ScheduledTask } from "@plenvaro/schedule/scheduling";
 import { zoneOf } from "../../assembly/brand-zone.ts";
 import { runs } from "../../runs/feature.ts";
-import { changeParams, deliveryMatterOf, recordOf, targetOf, type AutomationHost } from "../automation-task.ts";
+import {
+  changeParams,
+  deliveryMatterOf,
+  recordOf,
+  targetOf,
+  tellOrigin,
+  type AutomationHost,
+} from "../automation-task.ts";
 import { areAutomationsOn, DAILY_LIMITS } from "../settings.ts";
 
 interface StartedRun {
@@ -12,7 +19,13 @@ interface StartedRun {
   matter_id: string;
 }
 
-export type FireResult = StartedRun | { skipped: "plugin_off" | "daily_cap" | "still_running" };
+const SKIPS = {
+  plugin_off: "自动化任务这会儿关着",
+  daily_cap: "这个岗位今天的定时次数用完了",
+  still_running: "上一次还没做完",
+};
+
+export type FireResult = StartedRun | { skipped: keyof typeof SKIPS };
 
 const ERROR_CHARS = 200;
 
@@ -23,6 +36,7 @@ export async function fireAutomation(host: AutomationHost, { task, at }: FireCon
   const row = { id: `${task.id}:${task.fire_count}`, task_id: task.id, at: due };
   try {
     const result = startedBefore(host, task, row.id) ?? (await startRun(host, task, row.id, at));
+    if ("skipped" in result) noteLostOneOff(host, task, SKIPS[result.skipped]);
     if ("skipped" in result || fireLog.recent(task.id, 1)[0]?.id === row.id) return result;
     file.transaction(() => {
       fireCounter.bump(task.assignment_id, dayOf(host, at));
@@ -30,7 +44,9 @@ export async function fireAutomation(host: AutomationHost, { task, at }: FireCon
     });
     return result;
   } catch (error) {
-    fireLog.record({ ...row, outcome: "failed", error: cutText(messageOf(error), ERROR_CHARS) });
+    const message = cutText(messageOf(error), ERROR_CHARS);
+    fireLog.record({ ...row, outcome: "failed", error: message });
+    noteLostOneOff(host, task, message);
     throw error;
   }
 }
@@ -44,6 +60,12 @@ export function gateRun(host: AutomationHost, task: ScheduledTask, at: string): 
   const payload = { task_id: task.id, limit, count, day };
   brand.events.append({ type: "automation.capped", actor: { kind: "system", id: "automation" }, payload });
   return "daily_cap";
+}
+
+/** It ends with this fire, and the patrol looks only at automations that go on. */
+function noteLostOneOff(host: AutomationHost, task: ScheduledTask, why: string): void {
+  if (task.trigger.kind !== "once" || task.lease?.manual_from !== undefined) return;
+  tellOrigin(host, task, `到点了，但没有运行：${why}`);
 }
 
 /** For a fire that a crash repeats. A run's first event names its fire, so no moment lies between start and proof. */

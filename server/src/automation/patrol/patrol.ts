@@ -18,7 +18,7 @@ export interface PatrolResult {
 }
 
 const MOST_LISTED = 10;
-/** Every other task waits for this job. */
+/** The brand's other tasks wait for this job. */
 const MODEL_TIMEOUT_MS = 30_000;
 
 /** Looks for what quietly went wrong, and tells the brand's owner what is new. What it omits comes up the next time. */

@@ -69,7 +69,8 @@ export async function finishSwap(dataDir: string): Promise<void> {
   for (const directory of new Set(journal.names.map((name) => dirname(join(dataDir, name))))) {
     if (existsSync(directory)) await syncDirectory(directory);
   }
-  noteImported(dataDir, journal.brands);
+  const files = journal.names.filter((name) => existsSync(join(dataDir, name)));
+  noteImported(dataDir, { brands: journal.brands, files });
   rmSync(path);
   rmSync(dirname(from), { recursive: true, force: true });
 }

@@ -3,7 +3,7 @@ import { dirname, join, resolve } from "node:path";
 import type { Clock } from "@plenvaro/core";
 import { syncDirectory } from "@quorvane-ai/kiv-util-fs";
 import type { Feature } from "../../assembly/feature.ts";
-import type { Environment, Server } from "../../assembly/server.ts";
+import type { Environment } from "../../assembly/server.ts";
 import { BackupError, messageOf } from "../backup-error.ts";
 import { filesOf } from "../directory/classes.ts";
 import { backupDirOf, blobDirOf, makeStaging } from "../directory/layout.ts";
@@ -27,8 +27,8 @@ export interface ExportOptions extends DataDirectory {
   purpose?: "cloud";
   /** Opens the sealed cells of a cloud copy. */
   recordsKey?: Uint8Array | undefined;
-  /** The server that runs on the directory. Only it reaches the stores that lie elsewhere. */
-  server?: Server;
+  /** Writes the stores that lie elsewhere into a directory, and gives their files by name. */
+  fetchStores?: (directory: string) => Promise<ReadonlyMap<string, string>>;
   freeBytes?: (directory: string) => Promise<number>;
   signal?: AbortSignal;
 }
@@ -52,7 +52,7 @@ export async function exportWorkspace(options: ExportOptions): Promise<ExportedP
     await mkdir(dirname(out), { recursive: true, mode: 0o700 });
     using staging = makeStaging(dataDir);
     using fetching = makeStaging(dataDir);
-    const fetched = options.server && (await fetchStores(options.server, fetching.path));
+    const fetched = await options.fetchStores?.(fetching.path);
     const plan = await planOf(options, { dataDir, files: filesOf(options.features), fetched });
     await assertRoom(plan, dirname(out), options.freeBytes ?? freeBytesAt);
     const entries = await stageCopies(plan.entries, staging.path, signal);
@@ -66,15 +66,6 @@ export async function exportWorkspace(options: ExportOptions): Promise<ExportedP
     if (error instanceof BackupError || signal?.aborted) throw error;
     throw new BackupError("export_failed", `备份没有做成：${messageOf(error)}`, error);
   }
-}
-
-/** By name, the files into which the stores that lie elsewhere were written. */
-export async function fetchStores(server: Server, directory: string): Promise<Map<string, string>> {
-  const fetched = new Map<string, string>();
-  for (const [name, file] of filesOf(server.features)) {
-    if (await file.fetchInto?.(join(directory, name), server)) fetched.set(name, join(directory, name));
-  }
-  return fetched;
 }
 
 async function planOf(options: ExportOptions, source: CopySource): Promise<CopyPlan> {

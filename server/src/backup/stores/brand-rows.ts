@@ -42,12 +42,22 @@ export function sharedTablesOf(db: DatabaseSync, rules: RowRules = {}): SharedTa
     if (!rule) continue;
     if (typeof rule === "string") add(rule);
     else if ("common" in rule) add(rule.common, { isCommon: true });
+    else if ("recordIn" in rule) add([rule.own, ...namingRecords(tables, rule.recordIn)].join(" OR "));
     else {
       const indexed = tables.find((earlier) => earlier.table === rule.indexOf);
       if (indexed) add(`rowid IN (SELECT rowid FROM ${quoted(indexed.table)} WHERE ${indexed.keep})`, rule);
     }
   }
   return tables;
+}
+
+function namingRecords(tables: readonly SharedTable[], column: string): string[] {
+  return tables
+    .filter(({ key }) => key.join() === "id")
+    .map(({ table, keep }) => {
+      const prefix = `'${table.replaceAll("'", "''")}:'`;
+      return `${quoted(column)} IN (SELECT ${prefix} || id FROM ${quoted(table)} WHERE ${keep})`;
+    });
 }
 
 function shapeOf(db: DatabaseSync, table: string): Pick<SharedTable, "columns" | "key" | "isNumbered"> {

@@ -5,7 +5,8 @@ import { openStore, RECORDS_SEALED_SPECS } from "@plenvaro/core";
 import type { DeclaredFiles } from "../../assembly/files.ts";
 import type { Report } from "../../assembly/server.ts";
 import { StartError } from "../../program/start-error.ts";
-import { importedBrands } from "../after-import.ts";
+import { parseSecretsKey } from "../../secrets/secrets-key.ts";
+import { readImported } from "../after-import.ts";
 import { messageOf } from "../backup-error.ts";
 import { filesOf } from "../directory/classes.ts";
 import type { DataDirectory } from "../package/export-workspace.ts";
@@ -15,7 +16,7 @@ import type { SchemaVersions, UpgradeFailureNote } from "./records.ts";
 
 export interface GateInput extends DataDirectory {
   release: string;
-  recordsKey: Uint8Array | undefined;
+  secretsKey: string;
   report: Report;
 }
 
@@ -35,7 +36,7 @@ export async function throughUpgradeGate<Opened>(input: GateInput, open: () => P
 
   if (!plan.backupNeeded) {
     // What came from a package with its cells open must not wait for its first use to be sealed.
-    if (importedBrands(dataDir).length > 0) migrateAll(input, files, versions);
+    if (readImported(dataDir).brands.length > 0) migrateAll(input, files, versions);
     const opened = await open();
     if (plan.firstRun || earlier) succeed();
     return opened;
@@ -76,13 +77,14 @@ function backupNamedBy(note: UpgradeFailureNote | undefined): string | undefined
   return typeof note?.backup === "string" && existsSync(note.backup) ? note.backup : undefined;
 }
 
-async function takeBackup(directory: DataDirectory, previousRelease: string | undefined): Promise<string> {
+async function takeBackup(input: GateInput, previousRelease: string | undefined): Promise<string> {
   const { takeUpgradeBackup } = await import("./upgrade-backup.ts");
-  return takeUpgradeBackup(directory, previousRelease);
+  return takeUpgradeBackup(input, previousRelease);
 }
 
 /** A brand opens most stores at their first use, long after success would have been recorded. */
-function migrateAll({ dataDir, clock, recordsKey, report }: GateInput, files: DeclaredFiles, stores: SchemaVersions) {
+function migrateAll({ dataDir, clock, secretsKey, report }: GateInput, files: DeclaredFiles, stores: SchemaVersions) {
+  const recordsKey = parseSecretsKey(secretsKey);
   for (const path of Object.keys(stores)) {
     const name = basename(path);
     const dbPath = join(dataDir, path);

@@ -27,7 +27,8 @@ export interface Fitting {
   /** The brand is here already, and this is to stand beside it. */
   asCopy: boolean;
   importer_id: string;
-  stores: { name: string; isShared: boolean; migrations: readonly Migration[]; rules: RowRules }[];
+  /** `live` is the file that holds what this server has in that store. */
+  stores: { name: string; live: string; isShared: boolean; migrations: readonly Migration[]; rules: RowRules }[];
 }
 
 /** A shorter id could be an ordinary word in somebody's text. */
@@ -39,7 +40,7 @@ export function fitIn(fitting: Fitting, signal: AbortSignal): Promise<IdMap> {
 }
 
 export async function fitInNow(fitting: Fitting): Promise<IdMap> {
-  const { dataDir, staged, workspace_id, asCopy, stores } = fitting;
+  const { staged, workspace_id, asCopy, stores } = fitting;
   for (const { name, migrations } of stores) {
     if (!validSqlite(join(staged, name))) throw new Error(`包损坏：${name} 不是完好的数据库`);
     bringUpToDate(staged, name, migrations);
@@ -52,8 +53,8 @@ export async function fitInNow(fitting: Fitting): Promise<IdMap> {
   const salt = randomUUID();
   if (asCopy) map.subs.set(workspace_id, deriveId(workspace_id, salt));
   const shared = stores.filter(({ isShared }) => isShared);
-  const collides = ({ name, rules }: Fitting["stores"][number]): boolean =>
-    countCollisions(join(dataDir, name), join(staged, name), rules, workspace_id) > 0;
+  const collides = ({ name, live, rules }: Fitting["stores"][number]): boolean =>
+    countCollisions(live, join(staged, name), rules, workspace_id) > 0;
   for (const { name, rules } of asCopy || shared.some(collides) ? shared : []) {
     for (const id of stagedIds(join(staged, name), rules, workspace_id)) {
       if (id === workspace_id || id.length < SHORTEST_REPLACED) continue;

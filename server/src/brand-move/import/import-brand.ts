@@ -57,7 +57,9 @@ export async function importBrand(server: Server, order: ImportOrder, job: JobCo
   }
 
   const skipped = await stageRecords(set.info, staged, files, job);
-  const stores = storesIn(staged, files);
+  using fetching = makeStaging(dataDir);
+  const fetched = await fetchStores(server, fetching.path);
+  const stores = storesIn(staged, files).map((store) => ({ ...store, live: fetched.get(store.name) ?? join(dataDir, store.name) }));
   const map = await fitIn({ dataDir, staged, workspace_id: source_id, asCopy, importer_id, stores }, job.signal);
   const rewrite = reidText(map);
   const workspace_id = map.subs.get(source_id) ?? source_id;
@@ -65,11 +67,6 @@ export async function importBrand(server: Server, order: ImportOrder, job: JobCo
     // What would fail at the start is told now, to somebody who is looking.
     using trial = makeStaging(dataDir);
     await mergeBrand({ dataDir, files, workspace_id, staged, into: trial.path });
-    using fetching = makeStaging(dataDir);
-    for (const name of (await fetchStores(server, fetching.path)).keys()) {
-      if (stores.some((store) => store.name === name))
-        skipped.push(`这台服务器的 ${name} 在别的数据库里，包里的记录不会写到那里`);
-    }
   }
   if (set.media) skipped.push(...(await stageMedia(set.media, { into: media, files, rewrite }, job)));
 
@@ -96,7 +93,7 @@ async function stageRecords(pkg: BrandPackage, into: string, files: DeclaredFile
   return skipped;
 }
 
-function storesIn(staged: string, files: DeclaredFiles): Fitting["stores"] {
+function storesIn(staged: string, files: DeclaredFiles): Omit<Fitting["stores"][number], "live">[] {
   return topLevelOf(staged, files)
     .filter(({ name, isDir }) => !isDir && isStoreName(name))
     .map(({ name, entryClass }) => {

@@ -57,6 +57,7 @@ export async function placeDraft(brand: Brand, context: RevisionContext, draft: 
     subject: { type: "approval_item", id: card.id },
     payload: { approval_item_id: card.id, revision: card.revision, revert, ...(!isOpen && { restaged_from: item.id }) },
   });
+  await draft.placed?.(card);
   if (!isOpen) await showInMatter(brand, card);
   const message = revert ? "退回上一稿了，还是等你批。" : "重写好了，新的一稿等你批。";
   return { outcome: "rewritten", message, approval_item_id: card.id };

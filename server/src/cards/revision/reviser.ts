@@ -9,7 +9,7 @@ import { notRewritten } from "./not-rewritten.ts";
 import { placeDraft, restageRefusalOf } from "./placing.ts";
 import type { RevisionContext, Rewriter } from "./rewriter.ts";
 import { handToRun, isScheduledTaskCard } from "./scheduled-task.ts";
-import { recordTaught, stagedNotesOf } from "./staged-notes.ts";
+import { notesUsedBy, recordTaught, stagedNotesOf } from "./staged-notes.ts";
 
 export const RESTAGE_DEFAULT_ASK = "按现在的情况重新写一稿：意思不变，过时的说法改掉。";
 
@@ -85,11 +85,24 @@ async function rewrite(brand: Brand, rewriter: Rewriter, module: unknown, reques
   );
   if (!drafted.ok) return notRewritten(drafted.message);
   const placed = await placeDraft(brand, context, drafted.draft);
-  const { taught } = drafted;
-  if (!taught || request.auto || placed.approval_item_id === undefined) return placed;
-  const notes = await recordTaught(() => stagedNotesOf(brand), rewriter, context, taught);
-  brand.cards.setReviseNotes(placed.approval_item_id, notes);
-  return { ...placed, scope: taught.scope };
+  if (placed.approval_item_id === undefined) return placed;
+  const taught = request.auto ? undefined : drafted.taught;
+  const notes = taught ? await recordTaught(() => stagedNotesOf(brand), rewriter, context, taught) : [];
+  // The system's own rewrite is no verdict on the notes: they stay with the card.
+  const kept = request.auto ? notesUsedBy(request.item) : notes;
+  if (kept.length > 0) brand.cards.setReviseNotes(placed.approval_item_id, kept);
+  if (!request.auto) await supersedeNotes(brand, request, notes);
+  return taught ? { ...placed, scope: taught.scope } : placed;
+}
+
+/** The draft that used them didn't please. A note that the person has just taught again stays. */
+async function supersedeNotes(brand: Brand, { item, actor }: RevisionRequest, replaced_by: string[]): Promise<void> {
+  const ids = notesUsedBy(item).filter((id) => !replaced_by.includes(id));
+  if (ids.length === 0) return;
+  const use = { ids, card_id: item.id, outcome: "revised", by: actor.person_id, replaced_by } as const;
+  await stagedNotesOf(brand)
+    .then((notes) => notes?.settle(use))
+    .catch((error: unknown) => brand.server.report("superseding staged notes", error));
 }
 
 async function revert(brand: Brand, context: RevisionContext): Promise<RevisionResult> {

@@ -15,6 +15,8 @@ export interface NewDraft extends DraftText {
   zhSlots?: SlotMap;
   /** It is a second attempt at the outward check already. */
   outward_retried?: boolean;
+  /** Called once it stands on its card. */
+  placed?(card: ApprovalItem): Promise<void>;
 }
 
 export type Drafted = { ok: true; draft: NewDraft; taught?: TaughtLesson } | { ok: false; message: string };

@@ -23,11 +23,26 @@ export interface NoteInput extends Omit<StagedNote, "at">, Pick<TaughtLesson, "s
   role_id?: string;
 }
 
+/** What became of a draft that used some notes. */
+export interface NoteUse {
+  ids: string[];
+  card_id: string;
+  /** "revised": a person had it written again. */
+  outcome: "approved" | "revised" | "dropped";
+  by: string;
+  /** The notes that the rewrite taught. */
+  replaced_by?: string[];
+}
+
 export interface StagedNotes {
   record(note: NoteInput): Promise<{ id: string } | undefined>;
   /** It may be told of one card again. */
-  settle(use: { ids: string[]; card_id: string; outcome: "approved" | "dropped"; by: string }): Promise<unknown>;
-  forDraft(kind: { channel: string; role_id?: string }): Promise<{ promoted: StagedNote[]; staged: StagedNote[] }>;
+  settle(use: NoteUse): Promise<unknown>;
+  forDraft(kind: {
+    channel: string;
+    role_id?: string;
+    product?: string;
+  }): Promise<{ promoted: StagedNote[]; staged: StagedNote[] }>;
 }
 
 type OpenNotes = () => Promise<StagedNotes | undefined>;
@@ -36,7 +51,7 @@ const PASSED: readonly ApprovalState[] = [...CARD_OUTCOME_STATES.approved, "appl
 const DROPPED: readonly ApprovalState[] = ["rejected", "withdrawn", "expired"];
 
 export async function stagedNotesOf(brand: Brand): Promise<StagedNotes | undefined> {
-  const keeper = brand.server.features.find(({ cards }) => cards?.stagedNotes !== undefined);
+  const keeper = brand.server.features.findLast(({ cards }) => cards?.stagedNotes !== undefined);
   return keeper?.cards?.stagedNotes?.(await brand.use(keeper));
 }
 
@@ -73,9 +88,14 @@ export async function recordTaught(
   return ids;
 }
 
+/** The ids of the notes that the card's current draft used. */
+export function notesUsedBy({ payload }: ApprovalItem): string[] {
+  const { notes } = membersOf(membersOf(payload).revise_chain);
+  return Array.isArray(notes) ? notes.flatMap((id) => textOf(id) ?? []) : [];
+}
+
 export async function settleStagedOnDecided(item: ApprovalItem, open: OpenNotes): Promise<void> {
-  const { notes } = membersOf(membersOf(item.payload).revise_chain);
-  const ids = Array.isArray(notes) ? notes.flatMap((id) => textOf(id) ?? []) : [];
+  const ids = notesUsedBy(item);
   const isPassed = PASSED.includes(item.state);
   if (ids.length === 0 || !(isPassed || DROPPED.includes(item.state))) return;
   const by = item.decision?.by ?? "system";

@@ -15,7 +15,7 @@ const RECENT_ENTRIES = 200;
 const READ_WITH = "客服收件箱工具 list_support_threads";
 
 /** Files a mail into its conversation and starts the run that answers it. When it throws, the pipeline tries again. */
-export async function answerInbound(context: MailContext, event: InboundEvent): Promise<void> {
+export async function answerInbound(context: MailContext, event: InboundEvent): Promise<"later" | undefined> {
   const { brand } = context;
   const [{ work }, registry] = await Promise.all([brand.use(workFeature), brand.use(runs)]);
   const desk = event.routing.role_id === undefined ? undefined : holderOfRole(brand, event.routing.role_id);
@@ -23,12 +23,12 @@ export async function answerInbound(context: MailContext, event: InboundEvent): 
   const ref = { type: "inbound_event", id: event.id };
   const timeline = work.store.listMatterEvents(matter.id, { limit: RECENT_ENTRIES });
   const filedAt = timeline.findIndex((entry) => entry.ref?.id === ref.id);
-  if (filedAt >= 0 && timeline.slice(filedAt).some(({ kind }) => kind === "run")) return;
+  if (filedAt >= 0 && timeline.slice(filedAt).some(({ kind }) => kind === "run")) return undefined;
 
   const body = textOfEvent(event).trim() || "（这封信没有正文）";
   const brief = await briefOf(context, event, body, matter.id);
   // Two runs side by side would write one card, and the one that knows less might write it last.
-  if (registry.active().some(({ matter_id }) => matter_id === matter.id)) throw new Error("这件事还有一次运行没做完");
+  if (registry.active().some(({ matter_id }) => matter_id === matter.id)) return "later";
 
   // A run's brief is fenced as outside text because it repeats the newest entry, and that one is a channel's.
   const text = cutCharacters(body, INBOUND_BODY_CHARS).trim();
@@ -37,9 +37,10 @@ export async function answerInbound(context: MailContext, event: InboundEvent): 
     work.appendEvent(matter.id, { kind: "human_message", text, actor: EMAIL_ACTOR, ref });
   }
   const holder = liveAssignment(brand, matter.position_id) ?? desk;
-  if (!holder || event.channel_meta?.generates_draft === false) return;
+  if (!holder || event.channel_meta?.generates_draft === false) return undefined;
   await work.run(matter.id, { person_id: holder.person_id, assignment_id: holder.id, brief });
   noteMatter(context, event, matter.id);
+  return undefined;
 }
 
 /** The matter that pins the mail's thread. The first mail of a thread opens it. */
@@ -56,7 +57,7 @@ export function conversationOf(work: Work, { actor, thread }: InboundEvent, desk
   });
 }
 
-/** The digest of a stored mail. One that the channel poll read is not stored, and is given as it is. */
+/** The digest of a stored mail. One that is stored no more is given as it is. */
 async function briefOf(context: MailContext, event: InboundEvent, body: string, matter_id: string): Promise<string> {
   const thread_id = event.thread.external_id;
   const from = event.actor.display ?? event.actor.external_id;

@@ -1,5 +1,13 @@
 import type { DeadLetter } from "@plenvaro/channels/delivery";
-import { mailOriginOfRaw, type HandlerOutcome, type RawEmail } from "@plenvaro/channels/email";
+import {
+  mailOriginOfRaw,
+  mailRecordId,
+  MailThreads,
+  parseMail,
+  recordOfMail,
+  type HandlerOutcome,
+  type RawEmail,
+} from "@plenvaro/channels/email";
 import { scrubEmailAddresses } from "@plenvaro/contracts";
 import type { Channel } from "../channel.ts";
 import type { Road } from "../channels.ts";
@@ -50,10 +58,12 @@ export function seedSupportIntake(
 
 async function readChannel(road: Road, { account, adapter, pipeline }: Channel, report: PollReport): Promise<void> {
   const noteFailure = (error: unknown): void => void report.failed.push(`${account.address}: ${messageOf(error)}`);
+  const threads = new MailThreads({ ...road, outbox: road.outbox.store });
   const ingest = async (raw: RawEmail): Promise<HandlerOutcome> => {
     try {
       const origin = await mailOriginOfRaw(raw, road.ownAddresses(), road.brand.clock.now());
       if (origin !== "person") return { support: false };
+      await storePolledMail(road, threads, account.address, raw);
       return { support: (await pipeline.ingest("email", raw)).status !== "dead_letter" };
     } catch (error) {
       noteFailure(error);
@@ -66,6 +76,19 @@ async function readChannel(road: Road, { account, adapter, pipeline }: Channel, 
   } catch (error) {
     noteFailure(error);
   }
+}
+
+/** The reply takes its mailbox, recipient and headers from the record, however much later it is approved. */
+async function storePolledMail(road: Road, threads: MailThreads, account: string, raw: RawEmail): Promise<void> {
+  const { brand, messages } = road;
+  const received_at = brand.clock.now();
+  const mail = await parseMail(raw, received_at);
+  const id = mailRecordId(brand.id, account, mail.message_id);
+  if (messages.get(id)) return;
+  // Without a UID: the adapter moves the mail next, and nothing reads the desk's folder.
+  const place = { folder: raw.mailbox, folder_kind: "inbox", thread_id: threads.place(mail, account) } as const;
+  const placement = { id, workspace_id: brand.id, account, received_at, ...place };
+  messages.put({ ...recordOfMail(mail, raw, placement, { rawStore: road.raw }), route: "support" });
 }
 
 async function escalateDeadLetter({ brand }: MailContext, letter: DeadLetter): Promise<void> {

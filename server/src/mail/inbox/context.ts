@@ -19,6 +19,8 @@ export interface InboxContext {
   work: Work;
   chart: OrgChart;
   slots: InboxSlots;
+  /** The hand-offs that are under way, by position and Message-ID. */
+  handOffs: Map<string, Promise<unknown>>;
 }
 
 export type Person = Pick<Actor, "person_id">;
@@ -35,6 +37,12 @@ export function ownAddresses({ mailboxes }: InboxContext): string[] {
 
 export function originOf(context: InboxContext, mail: MessageRecord): MailOrigin {
   return mailOriginOf(mail, context.mailboxes.ownAddresses());
+}
+
+/** The mail as it is stored now, once for each of our mailboxes that it came to. */
+export function copiesOf({ store }: InboxContext, { id, message_id, from }: MessageRecord): MessageRecord[] {
+  if (message_id === undefined) return [store.get(id) ?? []].flat();
+  return store.withMessageId(message_id).filter((copy) => copy.from.email === from.email);
 }
 
 /** Nobody has taken or answered it, and it is the last word of its conversation. */

@@ -56,6 +56,7 @@ export async function createMessages(brand: Brand, slots: InboxSlots): Promise<I
     brand,
     store,
     slots,
+    handOffs: new Map(),
     mailboxes: createMailboxes(mail),
     model: createInboxModel(brand, brandModels),
     work: matters.work,

@@ -4,7 +4,7 @@ import { sanitizeRuleDraft } from "@plenvaro/channels/messages";
 import type { Mail } from "../mail.ts";
 import { requireDraft, saveDraft } from "./compose/drafts.ts";
 import type { HeldSends } from "./compose/held-sends.ts";
-import { originOf, requireMessage, type InboxContext } from "./context.ts";
+import { requireMessage, type InboxContext } from "./context.ts";
 import type { FollowUp } from "./follow-up/follow-up.ts";
 import { handToPosition } from "./handing/hand-off.ts";
 import { holderOfThread, positionOptions } from "./handing/positions.ts";
@@ -52,8 +52,6 @@ export function createMessagesPort(context: InboxContext, parts: InboxParts): Me
 
     async hand(actor, id, { position_id, remember_sender }) {
       const record = requireMessage(context, id);
-      if (originOf(context, record) !== "person")
-        return { accepted: false, refused: "我们自己的信、退信和自动回复不用交给岗位。" };
       const result = await handToPosition(context, record, position_id, actor.person_id);
       if (!result.accepted || !remember_sender) return result;
       return { ...result, rule: remember(actor, record, { kind: record.triage?.kind, position_id }) };

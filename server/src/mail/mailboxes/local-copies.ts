@@ -1,4 +1,4 @@
-import type { SqliteRawStore } from "@plenvaro/channels/delivery";
+import { intakeKeyOf, type SqliteRawStore } from "@plenvaro/channels/delivery";
 import type { MessageRecord, MessageStore } from "@plenvaro/channels/messages";
 import { normalizeMailAddress } from "@plenvaro/contracts/mail";
 import type { MailContext } from "../mail-context.ts";
@@ -9,10 +9,16 @@ export interface Purged {
 }
 
 /** For a mailbox that is disconnected for good. Its mail stays at the provider. */
-export function purgeLocalMailCopies(store: MessageStore, raw: SqliteRawStore, address: string): Purged | undefined {
+export function purgeLocalMailCopies({ messages, raw, stores }: MailContext, address: string): Purged | undefined {
   const mailbox = normalizeMailAddress(address);
   if (mailbox === "") return undefined;
-  return removeMessages(store, raw, ({ account }) => normalizeMailAddress(account) === mailbox);
+  const purged = removeMessages(messages, raw, ({ account }) => normalizeMailAddress(account) === mailbox);
+  // The pipeline's events hold a mail's text too, and a queued one would still start a run.
+  stores.eraseEvents(({ dedupe_key }) => {
+    const message_id = intakeKeyOf(dedupe_key);
+    return message_id !== undefined && messages.withMessageId(message_id).length === 0;
+  });
+  return purged;
 }
 
 /** What somebody wrote, and what was written to them. The outbox holds neither words nor recipients. */

@@ -47,23 +47,16 @@ export async function deliverCard(road: Road, card: ApprovalItem): Promise<Execu
 export function channelOfCard(road: Road, card: ApprovalItem): Channel | undefined {
   const answered = answeredMailOf(road, card);
   if (answered) return road.list.find(answered.account);
-  const channels = road.list.refresh();
-  const participants = road.threads.get(threadOfCard(card) ?? "")?.participants ?? [];
-  return channels.find(({ account }) => participants.includes(account.address)) ?? channels[0];
+  // The conversation was purged or erased, and with it all that tells its mailbox.
+  return membersOf(card.payload).thread_ref === undefined ? road.list.refresh()[0] : undefined;
 }
 
 /** The approved subject stands as it is. A draft without one answers under the conversation's. */
 function headersOf(road: Road, card: ApprovalItem, approved: string | undefined): ReplyHeaders {
   const answered = answeredMailOf(road, card);
-  const thread_id = threadOfCard(card);
-  if (!answered && thread_id === undefined) return { subject: approved ?? "" };
-  // Mail that the channel poll read is not stored. After a restart only the thread's id is left, its first Message-ID.
-  const polled = road.threads.get(thread_id ?? "");
-  const headers = buildReplyHeaders({
-    subject: answered?.subject ?? polled?.subject ?? "",
-    reply_to_message_id: answered ? answered.message_id : (polled?.last_message_id ?? thread_id),
-    references: answered?.references ?? polled?.references,
-  });
+  if (!answered) return { subject: approved ?? "" };
+  const { subject, message_id: reply_to_message_id, references } = answered;
+  const headers = buildReplyHeaders({ subject, reply_to_message_id, references });
   return { ...headers, subject: approved ?? headers.subject };
 }
 

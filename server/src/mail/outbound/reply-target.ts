@@ -1,5 +1,6 @@
+import { replySubject } from "@plenvaro/channels/email";
 import { bareMessageId, isOwnMessage, type MessageRecord } from "@plenvaro/channels/messages";
-import type { ApprovalItem } from "@plenvaro/contracts";
+import { scrubSecrets, type ApprovalItem } from "@plenvaro/contracts";
 import { membersOf, textOf } from "@plenvaro/contracts/cards";
 import { normalizeMailAddress } from "@plenvaro/contracts/mail";
 import type { Matter } from "@plenvaro/work";
@@ -24,10 +25,11 @@ export function replyAddressOf({ headers, from }: MessageRecord, ownAddresses: r
 export function replyDefaultsOf(context: MailContext, matter: Matter): ReplyDefaults | undefined {
   const external_id = threadOfMatter(matter);
   if (external_id === undefined) return undefined;
-  const own = context.ownAddresses();
   const latest = theirMails(context, external_id).at(-1);
-  const seen = context.threads.get(external_id)?.participants.filter((address) => !own.includes(address)) ?? [];
-  return { external_id, participants: latest ? [replyAddressOf(latest, own)] : seen.slice(0, 1) };
+  if (!latest) return { external_id, participants: [] };
+  const participants = [replyAddressOf(latest, context.ownAddresses())];
+  // A secret in the customer's subject would have the card blocked.
+  return { external_id, participants, reply_subject: replySubject(scrubSecrets(latest.subject).text) };
 }
 
 /**

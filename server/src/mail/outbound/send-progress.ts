@@ -32,7 +32,10 @@ const PROGRESS = new Map<SendStatus["state"], MailProgress["state"]>([
 ]);
 
 /** The outbox rows of a card that sends mail, the latest of each key. Nothing for any other card. */
-export function mailKeysOf(card: ApprovalItem, outbox: Road["outbox"]): MailKeys | undefined {
+export function mailKeysOf(
+  card: Pick<ApprovalItem, "id" | "kind" | "payload">,
+  outbox: Road["outbox"],
+): MailKeys | undefined {
   const payload = membersOf(card.payload);
   const latest = (...keys: string[]): OutboxRow[] => keys.flatMap((key) => outbox.latest(key) ?? []);
   if (card.kind === "outbound_draft") {

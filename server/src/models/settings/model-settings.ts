@@ -1,6 +1,7 @@
 import { ApiError, type SourceInput } from "@plenvaro/api";
 import type { JsonFile } from "@plenvaro/core";
 import type { Brand } from "../../assembly/brand.ts";
+import { cloudLinkOf } from "../../assembly/cloud-link.ts";
 import { swapRetiredModels } from "../catalogue/retired-models.ts";
 import { MODELS_FILE } from "../files.ts";
 import { ENV_PROVIDER_ID, environmentSource, QUORVANE_KEY_ENV } from "../sources/environment-source.ts";
@@ -37,7 +38,10 @@ export class ModelSettings {
 
   /** The stored sources, then the environment's. One without its key is among them. */
   sources(): (ProviderConfig & { key: string | undefined })[] {
-    const stored = this.read().providers.map((source) => ({ ...source, key: this.keys.keyOf(source) }));
+    const stored = this.read().providers.map((source) => ({
+      ...source,
+      key: this.keys.keyOf(source) ?? this.cloudTokenFor(source),
+    }));
     const given = environmentSource(this.brand.server.env, this.read());
     return given ? [...stored, given] : stored;
   }
@@ -103,6 +107,12 @@ export class ModelSettings {
     if (this.read().providers.length > 0 || providers.length === 0) return 0;
     this.write(this.upgraded({ ...this.read(), providers, defaults }));
     return providers.length;
+  }
+
+  /** The link's token goes only to the cloud that issued it, whatever address the source names. */
+  private cloudTokenFor({ kind, base_url }: ProviderConfig): string | undefined {
+    const link = kind === "plenvaro_cloud" ? cloudLinkOf(this.brand) : undefined;
+    return link && originOf(link.base) === originOf(base_url) ? link.token : undefined;
   }
 
   private upgraded(document: SettingsDocument): SettingsDocument {

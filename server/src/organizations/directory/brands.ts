@@ -19,7 +19,7 @@ const ALERT_STATES: readonly ApprovalState[] = ["apply_failed"];
 /** What later features know of a brand. They fill these in their `start`, and answer without installing anything. */
 export interface BrandReaders {
   salesToday?(workspace_id: string, viewer: Actor): BrandRow["sales_today"];
-  background?(workspace_id: string): BrandRow["background"];
+  background?(workspace_id: string): Promise<BrandRow["background"]>;
 }
 
 interface RowSources {
@@ -28,17 +28,15 @@ interface RowSources {
 }
 
 /** An administrator sees every brand of the company, a member those that they are in. */
-export function brandRows(sources: RowSources, actor: Actor, org_id: string): BrandRow[] {
+export function brandRows(sources: RowSources, actor: Actor, org_id: string): Promise<BrandRow[]> {
   const { identity } = sources.server;
   const seesAll = canAdministerOrganization(requireMember(identity, actor, org_id), actor.person_id);
-  return identity
-    .brandsOf(org_id)
-    .filter(({ id }) => seesAll || identity.activeMembership(id, actor.person_id))
-    .map((workspace) => brandRow(sources, workspace, actor));
+  const seen = identity.brandsOf(org_id).filter(({ id }) => seesAll || identity.activeMembership(id, actor.person_id));
+  return Promise.all(seen.map((workspace) => brandRow(sources, workspace, actor)));
 }
 
 /** Whoever adds a brand owns it. It starts with the time zone and currency of the company's first. */
-export function addBrand(sources: RowSources, actor: Actor, org_id: string, name: string): BrandRow {
+export function addBrand(sources: RowSources, actor: Actor, org_id: string, name: string): Promise<BrandRow> {
   const { identity, roles, brands } = sources.server;
   requireAdministrator(identity, actor, org_id);
   if (name.trim() === "") throw new ApiError("invalid_input", "品牌名不能为空");
@@ -76,13 +74,17 @@ export function switchBrand(
   return { workspace_id, name: workspace.brand.name, session_token: token, ...(expires_at && { expires_at }) };
 }
 
-function brandRow({ server, readers }: RowSources, { id, brand: { name, logo } }: Workspace, actor: Actor): BrandRow {
+async function brandRow(
+  { server, readers }: RowSources,
+  { id, brand: { name, logo } }: Workspace,
+  actor: Actor,
+): Promise<BrandRow> {
   const { cards } = server.brands.forWorkspace(id);
   const ownCards = (state: readonly ApprovalState[]) =>
     cards.list({ state }).filter(({ routing }) => routing.recipients.some(({ person }) => person === actor.person_id));
   const { vertical, storefront_platform } = server.shared(profile).of(id).brandProfile();
   const sales_today = readers.salesToday?.(id, actor);
-  const background = readers.background?.(id);
+  const background = await readers.background?.(id);
   return {
     workspace_id: id,
     name,

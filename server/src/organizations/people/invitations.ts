@@ -13,7 +13,7 @@ import { admitToCompany } from "./admission.ts";
 import { hasLeft, releaseFormerAddress } from "./former-accounts.ts";
 import type { PeopleContext } from "./people-context.ts";
 
-export function invitationOperations({ brand, org }: PeopleContext): InvitationsPort {
+export function invitationOperations({ brand, org, slots }: PeopleContext): InvitationsPort {
   const { server } = brand;
   const { identity, roles } = server;
 
@@ -60,7 +60,7 @@ export function invitationOperations({ brand, org }: PeopleContext): Invitations
       });
       const email_domain = domainOf(invitation.email);
       org.emit(actor, "invitation.created", { invitation_id: invitation.id, email_domain });
-      return { ...viewOf(invitation), link: `${server.baseUrl()}/invite/${token}` };
+      return { ...viewOf(invitation), link: `${slots.entryUrlOf?.(brand) ?? server.baseUrl()}/invite/${token}` };
     },
 
     revokeInvitation(id) {

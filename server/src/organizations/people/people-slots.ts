@@ -1,4 +1,5 @@
 import type { PersonalConnection } from "@plenvaro/api";
+import type { Brand } from "../../assembly/brand.ts";
 
 /** Who leaves which brand, and who takes over. */
 export interface Succession {
@@ -12,6 +13,8 @@ export interface Succession {
  * Each may be asked again after a failure or a crash.
  */
 export interface PeopleSlots {
+  /** Where somebody who is invited reaches the brand, when that isn't the server's own address. */
+  entryUrlOf?(brand: Brand): string | undefined;
   connections?: {
     personalConnections(workspace_id: string, person_id: string): Promise<PersonalConnection[]>;
     /** Gives how many it removed. */
@@ -26,6 +29,8 @@ export interface PeopleSlots {
     /** By skill, then by owner. */
     listArchived(workspace_id: string, owner?: string): Promise<ArchivedOverlay[]>;
   };
+  /** What their work taught the agents. It goes the way of their own layer. */
+  settleLessons?(succession: Succession, choice: "archive" | "erase"): Promise<number>;
   /** What the agents remember for one person. */
   memory?: {
     /** The ids of the entries that are about work, and of the others. */

@@ -14,10 +14,21 @@ export const roster: Feature<undefined, RosterSlot> = defineFeature<undefined, R
     server.onListening(() => {
       const { cloud } = slot;
       if (!cloud) return;
-      const starting = import("./roster-sync.ts")
-        .then(({ startRosterSync }) => startRosterSync(server, cloud))
-        .catch((error: unknown) => server.report("starting the roster sync", error));
-      server.onStop(async () => (await starting)?.stop());
+      let starting: Promise<{ stop(): Promise<unknown> } | void> | undefined;
+      const begin = (): void => {
+        starting ??= import("./roster-sync.ts")
+          .then(({ startRosterSync }) => startRosterSync(server, cloud))
+          .catch((error: unknown) => server.report("starting the roster sync", error));
+      };
+      // A server without a link never loads the sync.
+      if (server.brands.ids().some((id) => cloud.linked(id))) begin();
+      const unsubscribe = server.eventLog.onAppend(({ type }) => {
+        if (type === "cloud.account_linked") begin();
+      });
+      server.onStop(async () => {
+        unsubscribe();
+        await (await starting)?.stop();
+      });
     });
     return slot;
   },

@@ -5,6 +5,7 @@ import type { RunRequest, RunTurn, Steering } from "@plenvaro/contracts/runs";
 import type { ModelRef } from "@plenvaro/model-gateway";
 import type { RoleDefinition } from "@plenvaro/roles";
 import type { Matter, RunStart, RunSteer } from "@plenvaro/work";
+import { type DraftBasis, NO_BASIS } from "../../cards/index.ts";
 import type { RunHost } from "../create-runtime.ts";
 import type { RunBlock } from "../ending/blocked-run.ts";
 import { resolveRunTimeLimits } from "../limits/time-limits.ts";
@@ -64,6 +65,8 @@ export class LiveRun {
   readonly seen: RecordRef[] = [];
   /** What tools have answered that is the brand's own word. */
   readonly facts: string[] = [];
+  /** The brand's facts that its prompt holds. Every draft is finished against them. */
+  basis: DraftBasis = NO_BASIS;
   /** Any other tool has answered, so the model may have read anybody's words. */
   hasReadOutside = false;
   /** The timeline's line about the model step that is being retried. */

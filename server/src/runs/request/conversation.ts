@@ -2,6 +2,7 @@ import type { RunTurn } from "@plenvaro/contracts/runs";
 import { EXTERNAL_FENCE } from "@plenvaro/contracts/text";
 import type { MatterEvent, RunStart, Work } from "@plenvaro/work";
 import { BRIEF_ENTRY, recordOfTurn, turnsOf, type Turn } from "./matter-history.ts";
+import { messageBrief } from "./message-brief.ts";
 
 /** More than the history's budget holds of ordinary turns. What lies before them is in the matter's summary. */
 const NEWEST_ENTRIES = 200;
@@ -14,6 +15,8 @@ export interface Conversation {
   /** The brief as the model gets it. */
   brief: string;
   hasCards: boolean;
+  /** The last words of the outsider whom the matter is with. */
+  inbound?: string | undefined;
 }
 
 /**
@@ -22,24 +25,32 @@ export interface Conversation {
  */
 export function openConversation(
   work: Work,
-  { matter, brief }: RunStart,
+  { matter, brief, continuation }: RunStart,
   said: readonly MatterEvent[],
   waiting: readonly MatterEvent[],
 ): Conversation {
   const events = work.timelinePage(matter.id, { limit: NEWEST_ENTRIES }).timeline;
   const turns = turnsOf(events);
   const hasCards = events.some(({ kind }) => kind === "card");
+  const inbound = turns.findLast(({ who }) => who === "来信")?.event.text;
   const apart = new Set([...said, ...waiting].map(({ id }) => id));
   const prior = turns.filter(({ event }) => !apart.has(event.id));
-  if (said.length === 0) return { hasCards, ...openedBySystem(prior, brief) };
+  if (continuation) return { hasCards, inbound, prior, opening: [{ by: "system", ...continuation }], brief };
+  if (said.length === 0) return { hasCards, inbound, ...openedBySystem(prior, brief) };
   const own = said.flatMap((message) => turns.find(({ event }) => event.id === message.id) ?? turnsOf([message]));
   return {
     hasCards,
+    inbound,
     prior,
     // Without the attachments' labels: a file's name is not something that the person said.
     opening: own.map((turn) => recordOfTurn({ ...turn, text: turn.event.text })),
-    brief: own.map(({ text }) => text).join("\n\n"),
+    brief: own.map(({ event }) => messageBrief(event, eventsBefore(events, event))).join("\n\n"),
   };
+}
+
+function eventsBefore(events: readonly MatterEvent[], { id }: MatterEvent): readonly MatterEvent[] {
+  const index = events.findIndex((event) => event.id === id);
+  return index < 0 ? events : events.slice(0, index);
 }
 
 /** The last unanswered message is left out of the history when the brief repeats it. */

@@ -1,6 +1,7 @@
 import type { ContextItem, RunTurn } from "@plenvaro/contracts/runs";
 import { cutText, EXTERNAL_FENCE } from "@plenvaro/contracts/text";
 import type { Attachment, MatterEvent } from "@plenvaro/work";
+import { historyAttachmentLabel } from "./message-brief.ts";
 
 /** Its "status" lines say whether a held send has left, which the agent has to know. */
 export const HELD_SEND_ACTOR_ID = "held_send";
@@ -101,10 +102,9 @@ function speakerOf({ kind, actor }: MatterEvent): Turn["who"] | undefined {
 
 function labelsOf(attachments: readonly Attachment[], imagesBefore: number): string[] {
   let count = imagesBefore;
-  return attachments.map(({ kind, name, id, n, library }) => {
-    if (kind !== "image") return `［附件：${name}］`;
-    count += 1;
-    return `［图${n ?? count}：${name}${id ? `（编号 ${id}）` : ""}${library?.state === "saved" ? "，已存进素材库" : ""}］`;
+  return attachments.map((attachment) => {
+    if (attachment.kind === "image") count += 1;
+    return historyAttachmentLabel(attachment, attachment.n ?? count);
   });
 }
 

@@ -2,6 +2,7 @@ import type { ContextItem, PromptSection, RunRequest, RunSkill } from "@plenvaro
 import { EXTERNAL_FENCE, timeContextItem } from "@plenvaro/contracts/text";
 import { webOf, type RoleDefinition } from "@plenvaro/roles";
 import type { Brand } from "../../assembly/brand.ts";
+import { groundDraft } from "../../cards/index.ts";
 import { estimateBatchItems, runBudgetCaps } from "../limits/budget-caps.ts";
 import type { LiveRun } from "../live/live-run.ts";
 import type { ReplyDefaults, RunOpening } from "../run-part.ts";
@@ -31,6 +32,8 @@ export async function buildRunRequest(run: LiveRun): Promise<RunRequest> {
   const webTools = role.web_tools.filter((name) => tools.allow.includes(name));
   const mayRefund = role.actions.some(({ change_kind }) => change_kind === "refund");
   const reply = matter.kind === "conversation" ? await runPort(brand, "replyDefaults")?.(opening) : undefined;
+  const { inbound } = conversation;
+  run.basis = await groundDraft(brand, actor, { query: `${inbound ?? ""}\n${view.brief}`, inbound, run_id: id });
   return {
     id,
     kind: matter.kind,
@@ -75,7 +78,7 @@ async function skillsOf(brand: Brand, { role, actor }: RunOpening): Promise<RunS
 }
 
 function ownContext(
-  { matter, conversation, host }: LiveRun,
+  { matter, conversation, host, basis }: LiveRun,
   companyTz: string | undefined,
   reply: ReplyDefaults | undefined,
 ): ContextItem[] {
@@ -86,6 +89,7 @@ function ownContext(
   const isOurs = matter.kind !== "conversation";
   return [
     matterHistoryItem({ turns: conversation.prior, budgetTokens: HISTORY_TOKENS, matter_id: id }),
+    basis.prompt === undefined ? undefined : { id: "brand_facts", kind: "knowledge", content: basis.prompt },
     { id, kind: "matter_summary", source_ref, content: isOurs ? summary : EXTERNAL_FENCE.fencePayload(summary) },
     timeContextItem({ now: host.brand.clock.now(), companyTz }),
     { id, kind: "thread", source_ref, content: reply ? { ...reply, body: conversation.brief } : conversation.brief },

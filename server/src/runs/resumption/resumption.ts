@@ -2,7 +2,9 @@ import { holdsOwnerRole } from "@plenvaro/api";
 import { isApprovedApproval, type ApprovalItem, type EventEnvelope, type JsonObject } from "@plenvaro/contracts";
 import { membersOf } from "@plenvaro/contracts/cards";
 import type { ContextItem, RunRequest } from "@plenvaro/contracts/runs";
+import { EXTERNAL_FENCE } from "@plenvaro/contracts/text";
 import { finalPayload } from "@plenvaro/txn";
+import type { MatterEvent } from "@plenvaro/work";
 import type { Brand } from "../../assembly/brand.ts";
 import { addressedToHolder } from "../../schedule/index.ts";
 import { work } from "../../work/feature.ts";
@@ -27,7 +29,8 @@ export interface Permission {
   matter_id: string;
   /** Who approved it. */
   by: string;
-  /** Of the run that asked. */
+  /** The run that asked, and under which assignment. */
+  run_id: string | undefined;
   assignment_id: string | undefined;
   /** With the person's edits, so it is outside input. */
   payload: Readonly<Record<string, unknown>>;
@@ -94,6 +97,7 @@ export class Resumption {
       card_id,
       matter_id: subject.matter_id,
       by: card.decision.by,
+      run_id: card.evidence.run_id,
       assignment_id: proposer.assignment_id,
       payload,
     };
@@ -147,15 +151,39 @@ export class Resumption {
     }
   }
 
-  private async runAgain({ permission: { matter_id, assignment_id }, text }: Waiting): Promise<boolean> {
+  private async runAgain({ permission, text }: Waiting): Promise<boolean> {
+    const { matter_id, assignment_id } = permission;
     const { brand } = this;
     const { work: matters } = await brand.use(work);
     const matter = matters.getMatter(matter_id);
     const acting = assignment_id ? brand.server.roles.assignments.get(assignment_id) : brand.anchor()?.assignment;
     if (!matter || matter.status === "closed" || !acting || acting.revoked_at) return false;
     const { timeline } = matters.timelinePage(matter_id, { limit: NEWEST_ENTRIES });
-    const brief = timeline.find(({ kind }) => kind === "human_message")?.text ?? matter.title;
-    await matters.run(matter_id, { person_id: acting.person_id, assignment_id: acting.id, brief, text });
+    await matters.run(matter_id, {
+      person_id: acting.person_id,
+      assignment_id: acting.id,
+      brief: firstMessageOf(timeline) ?? matter.title,
+      text,
+      continuation: { text, resumes: isOrderUnspent(timeline, permission) },
+    });
     return true;
   }
+}
+
+function firstMessageOf(timeline: readonly MatterEvent[]): string | undefined {
+  const first = timeline.find(({ kind }) => kind === "human_message");
+  return !first || first.actor.kind === "person" ? first?.text : `来信：\n${EXTERNAL_FENCE.fencePayload(first.text)}`;
+}
+
+/**
+ * Whether the newest message was answered only by the run that asked, and with no card but the question. After another
+ * run or another card, what it ordered may have been done, and must not be done a second time without a person.
+ */
+function isOrderUnspent(timeline: readonly MatterEvent[], { run_id, card_id }: Permission): boolean {
+  const since = timeline.slice(timeline.findLastIndex(({ kind }) => kind === "human_message") + 1);
+  return since.every(
+    (entry) =>
+      (entry.kind !== "run" || entry.run_id === run_id) &&
+      (entry.kind !== "card" || entry.approval_item_id === card_id),
+  );
 }

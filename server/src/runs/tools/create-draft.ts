@@ -3,24 +3,43 @@ import type { ApprovalInput, JsonObject } from "@plenvaro/contracts";
 import type { DraftPayload, ToolResult } from "@plenvaro/contracts/runs";
 import { commitmentKnown, cutCharacters } from "@plenvaro/contracts/text";
 import { DRAFT_TOOL, plainText } from "@plenvaro/stand-ins/direct";
-import { computeApprovedDraftHash, outwardFields } from "../../cards/index.ts";
+import { computeApprovedDraftHash, type FinishedDraft, outwardFields } from "../../cards/index.ts";
 import type { LiveRun } from "../live/live-run.ts";
 import { boundDraft, reworkedCardOf, reworkedPayload } from "../reply-actions/reworked-card.ts";
 import { actionOf, recipientsFor } from "./card-routing.ts";
 import { checkDraftMandate } from "./draft-mandate.ts";
 
-type DraftCard = Omit<ApprovalInput, "workspace_id"> & { payload: JsonObject };
+type DraftCard = Omit<ApprovalInput, "workspace_id" | "payload"> & { payload: JsonObject };
 
 const SUMMARY_CHARS = 120;
+/** No run is given files that a mail could carry, so a card that names one could be approved and never sent. */
+const NO_ATTACHMENTS =
+  "attachments_unavailable：回信带不了附件，没有出卡。去掉 attachments，正文里也不要说有附件，再交一次。";
 const FACT_KINDS = new Set(["policy", "brand", "fact_card", "order"]);
 
 /** A position without an action for the channel may draft all the same: its holder decides every such card. */
-export async function createDraft(run: LiveRun, draft: DraftPayload): Promise<ToolResult> {
-  const card = await run.host.brand.cards.propose(proposalOf(run, draft));
+export async function createDraft(run: LiveRun, written: DraftPayload): Promise<ToolResult> {
+  if (written.attachments?.length) return { status: "error", reason: NO_ATTACHMENTS };
+  const finished = run.basis.finish(written.body);
+  if (finished.text === "") return { status: "error", reason: "body 要写回信的正文。" };
+  const proposal = proposalOf(run, { ...written, body: finished.text });
+  const card = await run.host.brand.cards.propose(withGrounding(proposal, finished));
   if (card.state === "blocked") {
     return { status: "error", reason: "draft_blocked：草稿里有密钥之类不能外发的内容，没有出卡。去掉后再交一次。" };
   }
+  await finished.placed(card);
   return { status: "ok", data: { approval_item_id: card.id, state: card.state } };
+}
+
+function withGrounding(card: DraftCard, { fields, citations, isIncomplete }: FinishedDraft): DraftCard {
+  const own = card.evidence.citations ?? [];
+  const more = citations.filter(({ fact_card_id: id }) => !own.some(({ fact_card_id }) => fact_card_id === id));
+  return {
+    ...card,
+    payload: { ...card.payload, ...fields },
+    ...(more.length > 0 && { evidence: { ...card.evidence, citations: [...own, ...more] } }),
+    ...(isIncomplete && { automation: { ...card.automation, level_at_creation: "L1" } }),
+  };
 }
 
 /** A reworked draft goes onto its own card, as its next version. */
@@ -87,13 +106,13 @@ function dedupeKeyOf({ matter, actor }: LiveRun, { channel, to, subject, thread_
 }
 
 /** A draft may promise what the brand's people and its own records say. What a customer claims supports nothing. */
-function outwardFieldsOf({ request, facts, retriedTools }: LiveRun): JsonObject {
+function outwardFieldsOf({ request, facts, basis, retriedTools }: LiveRun): JsonObject {
   const { turns = [], context = [] } = request ?? {};
   // The newest first: only so many keys are kept.
   const words = turns.filter(({ by }) => by === "person").reverse();
   const material = context.filter(({ kind }) => FACT_KINDS.has(kind)).map(({ content }) => plainText(content));
   return outwardFields({
-    commitment_known: commitmentKnown([...words.map(({ text }) => text), ...facts, ...material]),
+    commitment_known: commitmentKnown([...words.map(({ text }) => text), ...facts, ...material, ...basis.facts]),
     outward_retried: retriedTools.has(DRAFT_TOOL),
   });
 }

@@ -28,8 +28,9 @@ export function declaredJobs(server: Server): DeclaredJob[] {
   return declared.filter(({ job }) => job.isServed?.(server) ?? true);
 }
 
-export function jobTaskId(handler: string, workspace_id: string): string {
-  return `job_${handler}_${workspace_id}`;
+/** Not by its id, which an import may have rewritten. */
+export function jobTaskOf(scheduler: Scheduler, workspace_id: string, handler: string): ScheduledTask | undefined {
+  return scheduler.list({ workspace_id, handler, assignment_id: SYSTEM_ASSIGNMENT })[0];
 }
 
 /** Gives the look for new brands, which makes a task of every job for each of them. */
@@ -68,17 +69,16 @@ interface MetBrand {
  */
 function ensureJobTask(brand: MetBrand, { handler, job }: DeclaredJob): void {
   const { server, scheduler, workspace_id } = brand;
-  const id = jobTaskId(handler, workspace_id);
   const trigger = triggerOf(job, brand);
   const default_time = timeOf(trigger);
-  const known = scheduler.get(id);
+  const known = jobTaskOf(scheduler, workspace_id, handler);
   if (known) {
     if (!followsJob(known) || known.params?.default_time === default_time) return;
-    scheduler.update(id, { trigger, title: job.title, params: { ...known.params, default_time } });
+    scheduler.update(known.id, { trigger, title: job.title, params: { ...known.params, default_time } });
     return;
   }
   scheduler.schedule({
-    id,
+    id: `job_${handler}_${workspace_id}`,
     workspace_id,
     handler,
     trigger,

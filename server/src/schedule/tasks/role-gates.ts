@@ -1,6 +1,6 @@
 import { UNFINISHED_TASK, type ScheduledTask, type Scheduler } from "@plenvaro/schedule/scheduling";
 import type { Server } from "../../assembly/server.ts";
-import { declaredJobs, jobTaskId } from "./jobs.ts";
+import { declaredJobs, jobTaskOf } from "./jobs.ts";
 
 /** A task whose id begins with this and "_" works for its assignment, and stands still once that is revoked. */
 export const POSITION_TASK_PREFIX = "pos";
@@ -24,7 +24,7 @@ export function applyRoleGates(server: Server, scheduler: Scheduler, workspace_i
   const { assignments } = server.roles;
   const isHeld = (role_id: string): boolean => assignments.listByBaseRole(role_id, { workspace_id }).length > 0;
   for (const { handler, job } of declaredJobs(server)) {
-    const task = job.forRoles && scheduler.get(jobTaskId(handler, workspace_id));
+    const task = job.forRoles && jobTaskOf(scheduler, workspace_id, handler);
     if (task) switchTask(scheduler, task, job.forRoles?.some(isHeld) === true);
   }
   for (const task of scheduler.list({ workspace_id, state: UNFINISHED_TASK })) {

@@ -7,7 +7,6 @@ import type { JsonFile } from "@plenvaro/core";
 import type { SqlDataStore } from "@plenvaro/data";
 import type { Server } from "../../assembly/server.ts";
 import { DATA_FILE, DATABASE_URL_ENV, STATE_FILE } from "../files.ts";
-import { copyRecords } from "./copy-records.ts";
 import { cipherOver, openDatabase, type Database } from "./database.ts";
 import { STATE_FORM, type StorageState } from "./storage-state.ts";
 import { bucketUrlOf, openBucket } from "./target.ts";
@@ -105,17 +104,12 @@ export class Backends {
     }
   }
 
-  /** Writes the data store, wherever it lies, as a new SQLite file. */
-  copyRecordsTo(path: string): Promise<void> {
-    return this.withoutWrites(async (source) => {
-      const { driver } = await source.database();
-      const copy = await openDatabase({ path }, this.server);
-      try {
-        await copy.driver.transaction((target) => copyRecords(driver, target));
-      } finally {
-        await copy.driver.close();
-      }
-    });
+  /** A backup from before the move knows no login to these backends. It brings its own records and blobs. */
+  followRestoredSecrets(): void {
+    const { in_use } = this.state.read();
+    if (in_use === undefined || this.server.secrets.record(in_use)) return;
+    this.state.write({ version: 1 });
+    this.server.report("the storage is in the data directory again", "the restored backup is older than its move");
   }
 
   /** From now on these are in use, and of the others those that were. Only for the work of `withoutWrites`. */

@@ -17,6 +17,10 @@ export async function tablesOf(database: SqlExecutor): Promise<string[]> {
   return [...KEY_TABLES, ...tables.map(({ name }) => name).filter((name) => COLLECTION.test(name))];
 }
 
+export async function clearRecords(database: SqlExecutor): Promise<void> {
+  for (const table of await tablesOf(database)) await database.exec(`DELETE FROM "${table}"`);
+}
+
 /** Copies keys, tombstones and records as they are stored into an empty data store, and compares. Gives the rows. */
 export async function copyRecords(source: SqlExecutor, target: SqlExecutor, signal?: AbortSignal): Promise<number> {
   let count = 0;

@@ -5,7 +5,7 @@ import { SqlDataStore } from "@plenvaro/data";
 import type { Server } from "../../assembly/server.ts";
 
 /** A schema of its own, so that the database can hold other things, and no table of those is ever touched. */
-const SCHEMA = "plenvaro";
+export const SCHEMA = "plenvaro";
 
 export type DatabasePlace = { url: string } | { path: string };
 
@@ -15,7 +15,7 @@ export interface Database {
   records: SqlDataStore;
 }
 
-export async function openDatabase(place: DatabasePlace, { clock, env, features }: Server): Promise<Database> {
+export async function openDatabase(place: DatabasePlace, { clock, env, features }: Pick<Server, "clock" | "env" | "features">): Promise<Database> {
   // What a new key seals is written elsewhere: a power cut must not take the key and leave that.
   const driver =
     "url" in place

@@ -4,7 +4,7 @@ import type { BlobStore } from "@plenvaro/blob";
 import { describeUrl, type SqlExecutor } from "@plenvaro/core";
 import type { Server } from "../../assembly/server.ts";
 import type { Backends } from "./backends.ts";
-import { copyRecords, tablesOf } from "./copy-records.ts";
+import { clearRecords, copyRecords, tablesOf } from "./copy-records.ts";
 import { openDatabase } from "./database.ts";
 import { bucketUrlOf, openBucket } from "./target.ts";
 
@@ -59,9 +59,9 @@ async function moveRecords({ server, backends, signal }: Move, source: SqlExecut
 async function claim(target: SqlExecutor, move_id: string): Promise<void> {
   await target.exec("CREATE TABLE IF NOT EXISTS _moves (id TEXT PRIMARY KEY)");
   const isOurs = (await target.prepare("SELECT 1 FROM _moves WHERE id = ?").get(move_id)) !== undefined;
+  if (isOurs) await clearRecords(target);
   for (const table of await tablesOf(target)) {
-    if (isOurs) await target.exec(`DELETE FROM "${table}"`);
-    else if (await target.prepare(`SELECT 1 FROM "${table}" LIMIT 1`).get()) {
+    if (await target.prepare(`SELECT 1 FROM "${table}" LIMIT 1`).get()) {
       throw new Error("这个库里已经有 Plenvaro 的数据，不会覆盖它：请换一个空库");
     }
   }

@@ -30,7 +30,7 @@ export async function createReview(
     todos: work.listTodos({ owner: person_id, ...today }),
     meetings: await calendarOf(desk, actor, today, ["meeting"]),
     duplicates: duplicates?.length ? duplicates : undefined,
-    lessons: await slots.lessons?.(brand, actor),
+    lessons: await slots.lessons?.(brand, actor, { from: period.start, to: period.end }),
     digests: kind === "week" ? await slots.digests?.(brand, actor, { from: period.start, to: period.end }) : undefined,
     tomorrow: {
       now: new Date(Date.parse(now) + DAY_MS).toISOString(),

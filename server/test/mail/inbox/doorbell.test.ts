@@ -11,6 +11,7 @@ import {
   createDoorbellMailboxStandIn,
   DOORBELL_FILE_FORM,
 } from "../../../src/mail/inbox/doorbell/index.ts";
+import { DoorbellSocket } from "../../../src/mail/inbox/doorbell/socket.ts";
 import { scratchDirectory, START_TIME, until } from "../../../src/testing/index.ts";
 
 test("the cloud's push rings each event once, and the code is handed out once", async (t) => {
@@ -80,4 +81,22 @@ test("a notification mailbox is reached only by its own address", () => {
   unsubscribe();
   boxes.deliver(address, "late");
   assert.deepEqual(got, ["real"]);
+});
+
+test("a lost line is dialled again", async (t) => {
+  const push = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  await once(push, "listening");
+  let dials = 0;
+  const socket = new DoorbellSocket({
+    dial: () => (++dials, new WebSocket(`ws://127.0.0.1:${(push.address() as AddressInfo).port}`)),
+    onFrame: () => undefined,
+  });
+  t.after(() => {
+    socket.close();
+    push.close();
+  });
+  socket.open();
+  await until(() => socket.isConnected);
+  for (const client of push.clients) client.terminate();
+  await until(() => dials === 2 && socket.isConnected);
 });

@@ -2,9 +2,9 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { MINUTE_MS } from "@plenvaro/contracts/durations";
 import { UNDO_WINDOW_MS } from "../../../src/mail/inbox/compose/held-sends.ts";
-import { dataOf, givePosition, type Client } from "../../../src/testing/index.ts";
+import { connectMailbox, dataOf, givePosition, type Client } from "../../../src/testing/index.ts";
 import { calling, openMatter, settled } from "../../runs/run-kit.ts";
-import { cardsOf, NEEDS_DOVECOT, passBeats, sharedMailWorld } from "../mail-kit.ts";
+import { approve, cardsOf, mailOf, NEEDS_DOVECOT, passBeats, sharedMailWorld } from "../mail-kit.ts";
 import { refusalOf, startInbox, TO_ANN } from "./inbox-kit.ts";
 
 const world = sharedMailWorld();
@@ -25,6 +25,7 @@ test("an undone send comes back, and one that outlives a restart leaves once", N
 
   const { draft } = await dataOf(owner.post<{ draft: { id: string } }>("/v1/messages/drafts", TO_ANN));
   const id = await send({ draft_id: draft.id, attachments: [file("../a/prices.CSV", "a,b")] });
+  assert.match(await refusalOf(owner.post("/v1/messages/send", { draft_id: draft.id })), /^409/);
   await dataOf(owner.post("/v1/messages/drafts", { id: draft.id, text: "Changed after the click" }));
   await server.restart();
   await pass(UNDO_WINDOW_MS);
@@ -64,6 +65,15 @@ test(
     await pass(MINUTE_MS);
     assert.partialDeepStrictEqual(await heldOf(owner), [{ state: "failed" }]);
     assert.deepEqual(await dataOf(undo(owner, id)), { input: TO_ANN });
+
+    // As a kill leaves it that comes between marking the hold and making its outbox row.
+    const { messages } = await mailOf(server);
+    messages.putHeldSend({ ...(messages.getHeldSend(await send()) ?? assert.fail()), state: "sending" });
+    server.inside.halt.set("outbound", true);
+    await pass(UNDO_WINDOW_MS);
+    server.inside.halt.set("outbound", false);
+    await pass(MINUTE_MS);
+    assert.partialDeepStrictEqual(await heldOf(owner), [{ state: "failed" }]);
     assert.deepEqual(sent(), []);
   },
 );
@@ -96,13 +106,26 @@ test(
   },
 );
 
+test("a written mail leaves from the mailbox that it had at the click, or fails", NEEDS_DOVECOT, async (t) => {
+  const { server, owner, mailbox, send, pass } = await startInbox(t, world());
+  const other = await connectMailbox(owner, world());
+  world().smtp.failNext({ step: "rcpt_to", action: "refuse", code: 451 });
+  await send({ ...TO_ANN, account: mailbox.address });
+  await pass(UNDO_WINDOW_MS);
+  await send();
+  await dataOf(owner.delete(`/v1/mailboxes/${mailbox.connection_id}`));
+  await passBeats(server, 3);
+  assert.equal(world().smtp.received.filter(({ user }) => user === other.address).length, 0);
+  assert.partialDeepStrictEqual(await heldOf(owner), [{ state: "failed" }, { state: "failed" }]);
+});
+
 test("a mail that was ordered in a chat waits out the window on its pending card", NEEDS_DOVECOT, async (t) => {
   const drafting = (subject: string) => [
     calling("draft_reply", { to: ["ann@customer.example"], subject, body: "Thank you, Ann." }),
     { text: "好。" },
   ];
   const { server, owner, sent, pass } = await startInbox(t, world(), {
-    script: { answers: [...drafting("One"), ...drafting("Two")] },
+    script: { answers: [...drafting("One"), ...drafting("Two"), ...drafting("Three")] },
   });
   const support = await givePosition(server, owner, "customer-care");
   const order = async () => {
@@ -127,4 +150,10 @@ test("a mail that was ordered in a chat waits out the window on its pending card
     sent().map(({ parsed }) => parsed.subject),
     ["Two"],
   );
+
+  const id = await order();
+  await approve(owner, cardsOf(server, "outbound_draft").find(({ state }) => state === "pending")?.id ?? "");
+  assert.match(await refusalOf(undo(owner, id)), /^409/);
+  await passBeats(server, 3);
+  assert.deepEqual([sent().length, await heldOf(owner)], [2, []]);
 });

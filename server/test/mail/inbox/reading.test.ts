@@ -8,6 +8,7 @@ import type { Inbox } from "@plenvaro/api";
 import { sampleMail } from "@plenvaro/channels/testing";
 import { DAY_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
 import { inbox } from "../../../src/mail/inbox/feature.ts";
+import { loadImage } from "../../../src/mail/inbox/reading/images.ts";
 import { dataOf, pollMail } from "../../../src/testing/index.ts";
 import { brandOf } from "../../runs/run-kit.ts";
 import { mailOf, NEEDS_DOVECOT, sharedMailWorld } from "../mail-kit.ts";
@@ -58,6 +59,25 @@ test("odd mail holds up no other, loads nothing unasked, and is sealed", NEEDS_D
   assert.deepEqual(
     inClear.map(({ name }) => name),
     [],
+  );
+});
+
+test("an image is taken only from a public host at every hop, and only if it is a small image", async () => {
+  const host = "http://93.184.216.34";
+  const moved = (location: string) => () => new Response(null, { status: 302, headers: { location } });
+  const site = new Map([
+    ["/gif", () => new Response("GIF89a......")],
+    ["/moved", moved("/gif")],
+    ["/inward", moved("http://169.254.169.254/gif")],
+    ["/circle", moved("/circle")],
+    ["/svg", () => new Response("<svg onload='evil()'/>", { headers: { "content-type": "image/png" } })],
+    ["/huge", () => new Response(`GIF89a${".".repeat(3_000_000)}`)],
+  ]);
+  const fetch = async (url: string) => site.get(new URL(url).pathname)?.() ?? assert.fail(url);
+  const images = await Promise.all(site.keys().map((path) => loadImage(fetch, host + path, AbortSignal.any([]))));
+  assert.deepEqual(
+    images.map((image) => (image.ok ? image.data_uri.slice(0, 14) : image.reason)),
+    ["data:image/gif", "data:image/gif", "blocked_host", "status", "no_image", "too_large"],
   );
 });
 

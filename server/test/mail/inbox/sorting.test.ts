@@ -6,9 +6,26 @@ import type { ModelCall } from "@quorvane-ai/kiv-llm-client/testing";
 import { assistant } from "../../../src/assistant/feature.ts";
 import { inbox } from "../../../src/mail/inbox/feature.ts";
 import { parseRuleSentence } from "../../../src/mail/inbox/rules/sentence-parser.ts";
-import { dataOf, givePosition, startTestServer, until } from "../../../src/testing/index.ts";
+import {
+  addModelSource,
+  connectMailbox,
+  dataOf,
+  givePosition,
+  pollMail,
+  startTestServer,
+  until,
+} from "../../../src/testing/index.ts";
 import { brandOf, calling, openMatter, promptOf, settled } from "../../runs/run-kit.ts";
-import { approve, approveAndSend, cardsOf, NEEDS_DOVECOT, runCount, sharedMailWorld, takeInMail } from "../mail-kit.ts";
+import {
+  approve,
+  approveAndSend,
+  cardsOf,
+  mailOf,
+  NEEDS_DOVECOT,
+  runCount,
+  sharedMailWorld,
+  takeInMail,
+} from "../mail-kit.ts";
 import { refusalOf, startInbox } from "./inbox-kit.ts";
 
 const world = sharedMailWorld();
@@ -163,6 +180,27 @@ test("an agent's rule holds once its card is approved, and then for past mail to
   assert.deepEqual(server.reports, []);
 });
 
+test("an agent's change of a rule is made once, however often its approval is heard", async (t) => {
+  const instruction = "以后 news.example 发来的都放进简报";
+  const server = await startTestServer(t);
+  const { owner } = server;
+  const when = { conditions: [{ type: "from", value: "news.example" }] };
+  const { id } = await dataOf(owner.post<{ id: string }>("/v1/message-rules", { when, actions: [{ type: "notice" }] }));
+  await addModelSource(t, owner, {
+    answers: [calling("propose_message_rule", { instruction, rule_id: id }), { text: "no JSON" }, { text: "好。" }],
+  });
+  const support = await givePosition(server, owner, "customer-care");
+  await settled(support, (await openMatter(support, instruction)).id);
+  const card_id = cardsOf(server, "message_rule")[0]?.id ?? "";
+  await approve(owner, card_id, { selected_option_id: "after" });
+  await server.advance(0);
+  await (await brandOf(server).use(inbox)).followCard(card_id);
+  assert.partialDeepStrictEqual(await dataOf(owner.get("/v1/message-rules")), {
+    rules: [{ id, revision: 2, actions: [{ type: "digest" }] }],
+  });
+  assert.deepEqual(server.reports, []);
+});
+
 test("the assistant asks for a company fact that a mail needs, and drafts once it has it", NEEDS_DOVECOT, async (t) => {
   const answers = [
     verdict(),
@@ -209,6 +247,50 @@ test("a mail handed to a position starts its run, fenced", NEEDS_DOVECOT, async 
   assert.partialDeepStrictEqual(handled, { position_id: "pr", by_ai: true });
   assert.match(promptOf((await model?.received(2)) ?? assert.fail()), /external_data[^<]*May we talk/);
   assert.partialDeepStrictEqual(await threads(), [{ claim: "handed" }]);
+});
+
+test("one mail starts one run at a position, and an automatic reply none", NEEDS_DOVECOT, async (t) => {
+  const { server, owner, receive } = await startInbox(t, world(), { script: answering({ 分拣来信: verdict() }) });
+  const second = await connectMailbox(owner, world());
+  await givePosition(server, owner, "pr");
+  const mail = { subject: "Interview", messageId: "<both@press.example>", date: server.now() };
+  await receive(mail);
+  await second.deliver(sampleMail(mail));
+  await pollMail(owner);
+  const copies = (await mailOf(server)).messages.withMessageId(mail.messageId);
+  const answers = await Promise.all(
+    [...copies, ...copies].map(({ id }) => dataOf(owner.post(`/v1/messages/${id}/hand`, { position_id: "pr" }))),
+  );
+  assert.deepEqual([answers.length, new Set(answers.map((answer) => JSON.stringify(answer))).size], [4, 1]);
+  await until(() => runCount(server) > 0);
+
+  await receive({ subject: "Away", from: "bo@b.example", headers: { "Auto-Submitted": "auto-replied" } });
+  const when = { conditions: [{ type: "from", value: "b.example" }] };
+  const rule = await dataOf(
+    owner.post<{ id: string }>("/v1/message-rules", { when, actions: [{ type: "hand_to", position_id: "pr" }] }),
+  );
+  assert.deepEqual(await dataOf(owner.post(`/v1/message-rules/${rule.id}/apply-past`, {})), { matched: 1, moved: 0 });
+  assert.equal(runCount(server), 1);
+});
+
+test("a rule drafts one reply to a mail that came to two mailboxes", NEEDS_DOVECOT, async (t) => {
+  const script = answering({ 分拣来信: verdict(), 起草回信: { text: "Thank you, we have it." } });
+  const { server, owner, mailbox } = await startInbox(t, world(), { script });
+  const when = { conditions: [{ type: "subject_has", value: "invoice" }] };
+  await dataOf(owner.post("/v1/message-rules", { when, actions: [{ type: "draft" }] }));
+  const mail = sampleMail({ subject: "Our invoice", date: server.now() });
+  for (const one of [mailbox, await connectMailbox(owner, world())]) await one.deliver(mail);
+  await pollMail(owner);
+  assert.equal(cardsOf(server, "outbound_draft").length, 1);
+});
+
+test("an urgent mail that no position takes is told in the assistant's chat", NEEDS_DOVECOT, async (t) => {
+  const script = answering({ 分拣来信: verdict({ priority: "high", needs_reply: true, summary: "律师函" }) });
+  const { server, owner, receive } = await startInbox(t, world(), { script });
+  await receive({ subject: "Legal notice" });
+  const { id } = await dataOf(owner.get<{ id: string }>("/v1/assistant/thread"));
+  assert.match(JSON.stringify(await dataOf(owner.get(`/v1/assistant/sessions/${id}`))), /Legal notice/);
+  assert.deepEqual(server.reports, []);
 });
 
 test("a customer's mail in Gmail's spam gets one card, and moves when a person says so", NEEDS_DOVECOT, async (t) => {

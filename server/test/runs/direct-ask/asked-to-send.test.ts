@@ -280,3 +280,26 @@ test("a reworked draft goes onto its own card, and another mail onto another", a
   await turn("再写一封，问她要不要改地址", drafts("Is the address right?", { to: [ANNA], subject: "Address" }));
   assert.equal(cards().length, 2);
 });
+
+test("an order holds in the run that goes on after a permission, unless it may have been carried out", async (t) => {
+  const ORDER = "给 Anna 回信，说包裹已经在路上，直接发";
+  const asks = calling("run_terminal", { command: "touch /srv/label.pdf" });
+  const cases: { turns: [string, ...ScriptEntry[]][]; sent: number; pending: number }[] = [
+    { turns: [[ORDER, asks]], sent: 1, pending: 0 },
+    { turns: [[ORDER, drafts(), asks]], sent: 1, pending: 1 },
+    { turns: [["做一张面单", asks], [ORDER]], sent: 0, pending: 1 },
+  ];
+  for (const { turns, ...expected } of cases) {
+    const { server, owner, model, turn, idle, cards, sent } = await openMatter(t);
+    for (const said of turns) await turn(...said);
+    model.answers.push(drafts("Hello Anna, the parcel has left us."), ENDS);
+    const permission = cards().find(({ kind }) => kind === "terminal_command");
+    const decision = { action: "approve", decision_token: permission?.deliveries[0]?.decision_token };
+    await dataOf(owner.post(`/v1/approvals/${permission?.id}/decide`, decision));
+    await until(() => model.answers.length === 0);
+    await idle();
+    await server.advance(WINDOW_MS);
+    const pending = cards().filter(({ state }) => state === "pending").length;
+    assert.deepEqual({ sent: (await sent()).length, pending }, expected, JSON.stringify(turns));
+  }
+});

@@ -1,7 +1,7 @@
 import { redactOutboundText } from "@plenvaro/contracts";
 import type { ToolResult } from "@plenvaro/contracts/runs";
 import { cutText, isReadOnlyToolName } from "@plenvaro/contracts/text";
-import type { ToolCall } from "@plenvaro/model-gateway";
+import { softFailureOf, type ToolCall } from "@plenvaro/model-gateway";
 import { messageOf } from "@plenvaro/model-gateway/errors";
 import { isRecord, waitFor } from "@quorvane-ai/kiv-util-values";
 import { DRAFT_TOOL, STAGE_TOOL } from "../catalogue/tool-names.ts";
@@ -39,8 +39,9 @@ function closedFor(turn: Turn): string | undefined {
 async function runToolCall(turn: Turn, call: ToolCall): Promise<string> {
   turn.sink({ type: "tool.call", call_id: call.id, tool: call.name, input: call.input });
   const result = await resultOf(turn, call);
-  turn.calls.push({ tool: call.name, status: result.status });
   const content = result.status === "ok" ? noteSuccess(turn, call, result.data) : noteFailure(turn, call, result);
+  const soft = result.status === "ok" ? softFailureOf(content)?.kind : undefined;
+  turn.calls.push({ tool: call.name, status: result.status, soft });
   const warning = turn.guards.repeatCall.observe(call.name, call.input);
   if (!warning) return content;
   reportProgress(turn, REPEAT_CALL_STEP, warning.count);

@@ -4,6 +4,7 @@ import { sendStatusOfOutbox } from "@plenvaro/channels/delivery";
 import type { ComposeInput, HeldSend } from "@plenvaro/channels/messages";
 import type { HeldSend as GateRow, HoldAnswer, HoldInput } from "../../../runs/direct-ask/ports.ts";
 import { runs } from "../../../runs/feature.ts";
+import { wasApproved } from "../cards.ts";
 import { ownAddresses, type InboxContext, type Person } from "../context.ts";
 import { tell } from "../rules/notices.ts";
 import { withDraft } from "./drafts.ts";
@@ -43,8 +44,9 @@ export class HeldSends {
     if (brand.halt.isHalted("outbound")) throw new ApiError("halted", HALTED);
     const input = withDraft(this.context, written);
     if (!input.to?.length) throw new ApiError("invalid_input", "没有收件人");
-    this.accountOf(input);
-    return this.hold({ person_id, input });
+    if (input.draft_id !== undefined && this.isUnderWay(input.draft_id))
+      throw new ApiError("conflict", "这份草稿已经在发了，不用再点一次。");
+    return this.hold({ person_id, input, account: this.accountOf(input) });
   }
 
   /** Nothing in a brand without a mailbox, whose drafts leave by other ways. */
@@ -57,7 +59,7 @@ export class HeldSends {
   async undo(id: string): Promise<{ input: ComposeInput; card?: true }> {
     const { store, brand } = this.context;
     const held = store.getHeldSend(id);
-    if (!held || held.state === "sending" || this.releasing.has(id))
+    if (!held || held.state === "sending" || this.releasing.has(id) || (held.state === "queued" && this.hasBegun(held)))
       throw new ApiError("conflict", "这封已经发出去了，撤不回来了。");
     // Before any wait, so that nothing releases it meanwhile.
     store.deleteHeldSend(id);
@@ -79,7 +81,20 @@ export class HeldSends {
     await Promise.all(this.releasing.values());
   }
 
-  private hold(what: Pick<HeldSend, "person_id" | "input" | "card">) {
+  private isUnderWay(draft_id: string): boolean {
+    return this.context.store.heldSends().some(({ state, input }) => state !== "failed" && input.draft_id === draft_id);
+  }
+
+  /** Its outbox row or its approved card decides from here on. A person can approve a held card inside the window. */
+  private hasBegun({ id, card: held }: HeldSend): boolean {
+    const { brand, mailboxes } = this.context;
+    if (!held) return mailboxes.outboxRowFor(id) !== undefined;
+    const card = brand.cards.get(held.approval_item_id);
+    if (!card) return false;
+    return wasApproved(card) || card.state === "applying" || mailboxes.outboxRowFor(card.id) !== undefined;
+  }
+
+  private hold(what: Pick<HeldSend, "person_id" | "input" | "account" | "card">) {
     const { brand, store } = this.context;
     const created_at = brand.clock.now();
     const release_at = new Date(Date.parse(created_at) + UNDO_WINDOW_MS).toISOString();
@@ -114,7 +129,7 @@ export class HeldSends {
     const { store, brand, mailboxes } = this.context;
     const held = store.getHeldSend(id);
     if (!held || held.state === "failed" || (held.state === "queued" && this.remainingMs(held) > 0)) return;
-    if (brand.halt.isHalted("outbound") && held.state === "queued") return this.fail(held, HALTED);
+    if (brand.halt.isHalted("outbound") && !this.hasBegun(held)) return this.fail(held, HALTED);
     store.putHeldSend({ ...held, state: "sending" });
     try {
       await (held.card ? this.applyCard(held) : this.sendWritten(held));
@@ -136,11 +151,11 @@ export class HeldSends {
 
   private async sendWritten(held: HeldSend): Promise<void> {
     const { store, brand, mailboxes } = this.context;
-    const { id, input } = held;
+    const { id, input, account } = held;
     let row = mailboxes.outboxRowFor(id);
     const isRetryDue = row?.status === "failed_retryable" && (row.next_at_ms ?? 0) <= Date.parse(brand.clock.now());
     if ((!row || row.status === "prepared" || isRetryDue) && !brand.halt.isHalted("outbound")) {
-      await mailboxes.sendWritten(id, { ...input, account: this.accountOf(input) }, outgoingFiles(input));
+      await mailboxes.sendWritten(id, { ...input, account }, outgoingFiles(input));
       row = mailboxes.outboxRowFor(id);
     }
     if (row?.status === "failed_terminal")

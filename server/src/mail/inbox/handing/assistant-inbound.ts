@@ -12,13 +12,13 @@ import { ASSISTANT_REPLY_FORM } from "../card-forms.ts";
 import type { InboxContext } from "../context.ts";
 import { parseObject, promptOf, UNTRUSTED_DATA_RULE } from "../sorting/prompts.ts";
 import { anchorOfPerson, ASSISTANT_POSITION_ID } from "./positions.ts";
-import { conversationOf, proposeReply } from "./reply-drafts.ts";
+import { conversationOf, groundReply, proposeReply } from "./reply-drafts.ts";
 
 type InboundStatus = "drafted" | "asked" | "noted";
 
 const INBOUND_SYSTEM = [
   "你是用户的助理，替他处理一封没有岗位管的来信。facts 是公司档案里有的资料。只输出一个 JSON 对象：",
-  '能回：{"reply": "回信正文，用来信的语言"}。只用 facts 和来信里有的事，不编，不替用户许诺。',
+  '能回：{"reply": "回信正文，用来信的语言"}。只用 facts、品牌的资料和来信里有的事，不编，不替用户许诺。',
   `对方要的公司资料 facts 里没有：{"missing": [字段]}，字段取自 ${Object.keys(COMPANY_FACT_ZH).join("、")}。`,
   "不用回，或者得用户自己拿主意：{}。",
   UNTRUSTED_DATA_RULE,
@@ -70,7 +70,8 @@ export async function saveCompanyFact(context: InboxContext, actor: Actor, field
   const counts = { drafted: 0, asked: 0, noted: 0 };
   for (const { message_id, missing } of await askedNotes(context, actor)) {
     const mail = store.get(message_id);
-    if (!mail || !holder) continue;
+    // Somebody may have taken it from the assistant since it asked.
+    if (mail?.handled?.position_id !== ASSISTANT_POSITION_ID || !holder) continue;
     const status = missing.some((key) => isCompanyFactKey(key) && !facts[key])
       ? "asked"
       : await runInbound(context, holder, mail, mail.handled?.matter_id).catch((error: unknown) =>
@@ -103,15 +104,14 @@ async function runInbound(
 ): Promise<InboundStatus> {
   const { brand, model } = context;
   const facts = factsOf(context);
-  const reply = await model.ask(
-    "assistant_inbound",
-    promptOf(INBOUND_SYSTEM, { facts, ...conversationOf(context, mail) }),
-  );
+  const basis = await groundReply(context, holder, mail);
+  const system = [INBOUND_SYSTEM, basis.prompt].filter(Boolean).join("\n\n");
+  const reply = await model.ask("assistant_inbound", promptOf(system, { facts, ...conversationOf(context, mail) }));
   const answer = parseObject(reply ?? "");
   const named = textsOf(answer.missing).filter(isCompanyFactKey);
   const missing = [...new Set([...askedButEmpty(mail, facts), ...named])].filter((key) => !facts[key]);
-  const text = missing.length === 0 ? textOf(answer.reply).trim() : "";
-  const card_id = text && (await proposeReply(context, holder, mail, { form: ASSISTANT_REPLY_FORM, text, matter_id }));
+  const draft = basis.finish(missing.length === 0 ? textOf(answer.reply).trim() : "");
+  const card_id = await proposeReply(context, holder, mail, { form: ASSISTANT_REPLY_FORM, draft, matter_id });
 
   const status = card_id ? "drafted" : missing.length > 0 ? "asked" : "noted";
   const outcome = {

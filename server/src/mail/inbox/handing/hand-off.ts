@@ -2,7 +2,7 @@ import type { MessageRecord } from "@plenvaro/channels/messages";
 import { singleSpaced } from "@plenvaro/contracts/lenient";
 import { cutCharacters, fenceMailFields } from "@plenvaro/contracts/text";
 import { positions } from "../../../positions/feature.ts";
-import { domainOf, type InboxContext } from "../context.ts";
+import { copiesOf, domainOf, originOf, type InboxContext } from "../context.ts";
 import { mailTextOf, summaryMessages } from "../sorting/prompts.ts";
 import { assistantInbound } from "./assistant-inbound.ts";
 import { ASSISTANT_POSITION_ID, deskOfPosition, holderOf, positionOptions } from "./positions.ts";
@@ -24,16 +24,44 @@ export async function summaryOf({ model }: InboxContext, mail: MessageRecord): P
 }
 
 /** Never fails: what goes wrong is the reason of a refusal. A mail that was accepted is marked as taken. */
-export async function handToPosition(
+export function handToPosition(
   context: InboxContext,
   mail: MessageRecord,
   position_id: string,
   person_id: string,
   { by_ai }: { by_ai?: true } = {},
 ): Promise<HandOffResult> {
+  const { handOffs } = context;
+  const key = `${position_id} ${mail.message_id ?? mail.id}`;
+  // The mark is made only once the matter is open, so a second click has to wait for the first.
+  const start = () => handOn(context, mail, { position_id, by: person_id, by_ai });
+  const result: Promise<HandOffResult> = (handOffs.get(key) ?? Promise.resolve()).then(start, start).finally(() => {
+    if (handOffs.get(key) === result) handOffs.delete(key);
+  });
+  handOffs.set(key, result);
+  return result;
+}
+
+async function handOn(
+  context: InboxContext,
+  mail: MessageRecord,
+  how: { position_id: string; by: string; by_ai: true | undefined },
+): Promise<HandOffResult> {
   const { store, brand } = context;
-  const { handled } = store.get(mail.id) ?? mail;
-  if (handled?.position_id === position_id) return { accepted: true, matter_id: handled.matter_id };
+  const { position_id, by: person_id } = how;
+  if (originOf(context, mail) !== "person")
+    return { accepted: false, refused: "我们自己的信、退信和自动回复不用交给岗位。" };
+  const accept = (matter_id: string | undefined): HandOffResult => {
+    store.update(mail.id, {
+      handled: { as: "position", ...how, matter_id, at: brand.clock.now() },
+      ...(matter_id && { linked: { type: "matter", id: matter_id } }),
+    });
+    return { accepted: true, matter_id };
+  };
+  const taken = copiesOf(context, mail).filter(({ handled }) => handled?.position_id === position_id);
+  const own = taken.find(({ id }) => id === mail.id);
+  if (own) return { accepted: true, matter_id: own.handled?.matter_id };
+  if (taken[0]) return accept(taken[0].handled?.matter_id);
   const option = positionOptions(context).find(({ id }) => id === position_id);
   if (!option?.open) return { accepted: false, refused: `${option?.name_zh ?? position_id}岗位没开，开了才能交。` };
 
@@ -47,11 +75,7 @@ export async function handToPosition(
     const message = error instanceof Error ? error.message : "";
     return { accepted: false, refused: message || (isAssistant ? "助理没接住。" : "这个岗位没接住。") };
   }
-  store.update(mail.id, {
-    handled: { as: "position", position_id, matter_id, by: person_id, at: brand.clock.now(), by_ai },
-    ...(matter_id && { linked: { type: "matter", id: matter_id } }),
-  });
-  return { accepted: true, matter_id };
+  return accept(matter_id);
 }
 
 /** For a position that triage guessed and that is no desk. A refusal leaves the mail in the inbox. */

@@ -23,7 +23,7 @@ export async function withRemoteImages(html: string, stop: AbortSignal): Promise
   }
 }
 
-async function loadImage(fetch: PageFetch, link: string, signal: AbortSignal, hops = 0): Promise<LoadedImage> {
+export async function loadImage(fetch: PageFetch, link: string, signal: AbortSignal, hops = 0): Promise<LoadedImage> {
   const url = await checkUrl(link);
   if (typeof url === "string") return { ok: false, reason: url };
   const { status, headers, body } = await fetch(url.href, {

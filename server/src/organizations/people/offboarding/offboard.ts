@@ -82,6 +82,7 @@ export function createOffboard(context: PeopleContext, memory: MemoryHandover): 
   }
 
   async function settleSkills(succession: Succession, choice: OffboardRequest["personal_layer"]) {
+    await slots.settleLessons?.(succession, choice === "archive" ? "archive" : "erase");
     if (!slots.skills) return undefined;
     if (choice === "archive") return { archived: await slots.skills.archive(succession), erased: 0 };
     return { archived: 0, erased: await slots.skills.erase(succession) };

@@ -1,0 +1,87 @@
+import { HarnessError } from "@quorvane-ai/kiv-error";
+import { headOfText } from "@quorvane-ai/kiv-output-retention";
+import type { OutputPage } from "@quorvane-ai/kiv-subprocess";
+import { ToolArgsError, type ToolExecution } from "@quorvane-ai/kiv-tools";
+import type {} from "@quorvane-ai/kiv-working-directory";
+import type { Context } from "@quorvane-ai/trellon";
+import { rgPath } from "@vscode/ripgrep";
+import type { SearchConfig } from "./config.ts";
+
+export class SearchError extends HarnessError {
+  declare readonly code:
+    | "SEARCH_INVALID_PATTERN"
+    | "SEARCH_FAILED"
+    | "SEARCH_RAW_OUTPUT_OVERFLOW"
+    | "SEARCH_MALFORMED_OUTPUT";
+}
+
+export interface Search<Item> {
+  readonly options: readonly string[];
+  /** Where to search, when not in the working directory. */
+  readonly path: string | undefined;
+  readonly parse: (output: string) => Item[];
+}
+
+export interface Findings<Item> {
+  readonly found: Item[];
+  /** What ripgrep said of the places that it couldn't search. */
+  readonly complaint?: string;
+}
+
+const EXIT_NOTHING_FOUND = 1;
+const EXIT_TROUBLE = 2;
+const MAX_EXCERPT_LENGTH = 2000;
+const INVALID_PATTERN = /regex parse error|error parsing glob/i;
+/** To ripgrep it is an error when the directory is empty or a filter leaves no file. */
+const NOTHING_SEARCHED = /^(?:rg: )?No files were searched/;
+
+/** Runs ripgrep where the calling agent works. It ends with the call's signal, which carries the time limit. */
+export async function runRipgrep<Item>(
+  ctx: Context,
+  { options, path, parse }: Search<Item>,
+  { agent, name, signal }: ToolExecution,
+  { rawOutputMaxBytes, stderrMaxBytes, graceMs }: SearchConfig,
+): Promise<Findings<Item>> {
+  if (path?.trim() === "") throw new ToolArgsError(["path must be a non-empty string when given"]);
+  const { done, collected } = ctx.subprocess.spawn({
+    // A configuration file could change the output's form, or name a program to run on each file.
+    argv: [rgPath, "--no-config", ...options, ...(path === undefined ? [] : ["--", path])],
+    cwd: agent ? await ctx.workingDirectory.ensure(agent, signal) : process.cwd(),
+    stdio: { stdin: "ignore", stdout: { maxBytes: rawOutputMaxBytes }, stderr: { maxBytes: stderrMaxBytes } },
+    graceMs,
+    signal,
+  });
+  const { exitCode, signal: killedBy } = await done;
+  signal.throwIfAborted();
+
+  const output = wholeOutput(name, collected.stdout?.readFrom(0), rawOutputMaxBytes);
+  if (exitCode === 0 || exitCode === EXIT_NOTHING_FOUND) return { found: parse(output) };
+  const excerpt = excerptOf(collected.stderr?.readFrom(0).text ?? "");
+  if (exitCode === EXIT_TROUBLE) {
+    const found = parse(output);
+    if (found.length > 0) return { found, complaint: excerpt };
+    if (NOTHING_SEARCHED.test(excerpt)) return { found };
+  }
+  if (INVALID_PATTERN.test(excerpt)) {
+    throw new SearchError(`${name} pattern rejected by ripgrep: ${excerpt}`, "SEARCH_INVALID_PATTERN");
+  }
+  throw new SearchError(`${name} search failed (exit ${exitCode ?? killedBy})${excerpt && `: ${excerpt}`}`, "SEARCH_FAILED");
+}
+
+function wholeOutput(tool: string, page: OutputPage | undefined, maxBytes: number): string {
+  const { text = "", lossy = false } = page ?? {};
+  const overflow = (amount: string): SearchError =>
+    new SearchError(
+      `${tool} produced ${amount} the ${maxBytes}-byte cap; narrow pattern, path, or include and retry`,
+      "SEARCH_RAW_OUTPUT_OVERFLOW",
+    );
+  if (lossy) throw overflow("more raw output than the subprocess seam retained within");
+  const bytes = Buffer.byteLength(text);
+  if (bytes > maxBytes) throw overflow(`${bytes} bytes of raw output, over`);
+  return text;
+}
+
+function excerptOf(errors: string): string {
+  const text = errors.trim();
+  return text.length > MAX_EXCERPT_LENGTH ? `${headOfText(text, MAX_EXCERPT_LENGTH)}…` : text;
+}

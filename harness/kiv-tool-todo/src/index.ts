@@ -1,0 +1,1 @@
+export { apply, Config, inject, name } from "./plugin.ts";

@@ -1,0 +1,88 @@
+import { ApiError } from "@plenvaro/api";
+import type { Actor } from "@plenvaro/contracts";
+import { cutText, EXTERNAL_FENCE } from "@plenvaro/contracts/text";
+import { type KnowledgeGap, MAX_STATEMENT_CHARS } from "@plenvaro/knowledge";
+import { company } from "../../organizations/company/feature.ts";
+import { addressedToHolder } from "../../schedule/index.ts";
+import { type AnswerReview, reviewAnswer } from "./answer-review.ts";
+import { updateAsk } from "./dispatch.ts";
+import type { GapContext } from "./gap-context.ts";
+import type { DraftNeeds } from "./needs/draft-needs.ts";
+
+/** A member who answers here, or a colleague who was asked through a channel. */
+export type AnswerOrigin = { actor: Actor } | { label: string; by?: string | undefined };
+
+export type AnswerGap = (
+  gap_id: string,
+  answer: string,
+  origin: AnswerOrigin,
+) => Promise<{ gap: KnowledgeGap; approval_item_id?: string }>;
+
+const KNOWLEDGE_UPDATE = "knowledge_update";
+
+/** An answer reaches the waiting drafts at once, since a person decides those anyway. Knowledge it becomes by a card. */
+export function createAnswering(context: GapContext, needs: DraftNeeds): AnswerGap {
+  const { brand, knowledge, asks } = context;
+  const underWay = new Set<string>();
+
+  /** The id of the card that keeps the answer, where one is needed. */
+  async function keep(gap: KnowledgeGap, answer: string, origin: AnswerOrigin): Promise<string | undefined> {
+    if (gap.subject.type === "need.once") return undefined;
+    const field = needs.fieldOf(gap.id);
+    if (field?.store === "company_profile" && "actor" in origin) {
+      // What the profile refuses, from this person or in this form, goes onto a card like any other answer.
+      if ((await brand.use(company)).saveCompanyFact(origin.actor, field.key, answer).ok) return undefined;
+    }
+    const isKeeper = "actor" in origin && origin.actor.assignment_id && knowledge.access.isKeeper(origin.actor);
+    const decider = isKeeper ? origin.actor.person_id : brand.anchor()?.person_id;
+    if (decider === undefined) throw new ApiError("conflict", "这个工作区没有所有者，建不了事实卡。");
+    // Who may write knowledge reads their own answer on the card. Anybody else's gets a second opinion first.
+    const review = isKeeper ? undefined : await reviewAnswer(context, gap, answer);
+    // The question of a draft quotes its customer, who has no place in the knowledge base.
+    const topic = gap.subject.type.startsWith("need.") ? gap.subject.key : gap.question;
+    const statement = cutText(`问：${topic}\n答：${answer}`, MAX_STATEMENT_CHARS);
+    const layer = gap.subject.type === "need.policy" ? "policy" : "fact";
+    const card = await brand.cards.propose({
+      ...addressedToHolder(decider),
+      kind: KNOWLEDGE_UPDATE,
+      proposer: { kind: "system", id: "knowledge" },
+      title: `记进知识库：${cutText(topic, 60)}`,
+      summary: [`${nameOf(origin)}答：${cutText(answer, 300)}`, ...doubtsOf(review)].join("\n"),
+      payload: { form: KNOWLEDGE_UPDATE, statement, layer, candidate_key: topic, gap_id: gap.id, review },
+      subject: { object: { type: "knowledge_gap", id: gap.id } },
+      dedupe_key: `${KNOWLEDGE_UPDATE}:${gap.id}`,
+    });
+    if (card.state === "blocked") throw new ApiError("invalid_input", "答案里有密钥之类不能记下的内容");
+    return card.id;
+  }
+
+  function nameOf(origin: AnswerOrigin): string {
+    return "actor" in origin ? brand.server.identity.requirePerson(origin.actor.person_id).name : origin.label;
+  }
+
+  return async (gap_id, given, origin) => {
+    const gap = knowledge.intake.requireGap(gap_id);
+    const answer = EXTERNAL_FENCE.sanitizeText(given, MAX_STATEMENT_CHARS).trim();
+    if (gap.status !== "open") throw new ApiError("invalid_input", `缺口已经是 ${gap.status}，不能再答一次`);
+    if (answer === "") throw new ApiError("invalid_input", "答案不能为空");
+    if (underWay.has(gap_id)) throw new ApiError("conflict", "刚有人答了这个问题");
+    underWay.add(gap_id);
+    const approval_item_id = await keep(gap, answer, origin).finally(() => underWay.delete(gap_id));
+
+    const by = "actor" in origin ? origin.actor.person_id : (origin.by ?? origin.label);
+    const answered = knowledge.intake.answerGap(gap_id, { answer, by, approval_item_id });
+    const ask = asks.get(gap_id);
+    if (ask) updateAsk(context, ask, { state: "answered", answered_from: nameOf(origin) });
+    // The answer stands whatever becomes of the drafts, and the pass takes up those that are left.
+    await needs.fill().catch((error: unknown) => brand.server.report("redrafting after an answer", error));
+    return answered;
+  };
+}
+
+function doubtsOf(review: AnswerReview | undefined): string[] {
+  if (!review || review.ok) return [];
+  return [
+    ...review.issues.map((issue) => `· ${issue}`),
+    ...(review.conflict ? [`和这条对不上：${review.conflict}`] : []),
+  ];
+}

@@ -1,0 +1,183 @@
+import { randomUUID } from "node:crypto";
+import { type ApprovalItem, isOpenApproval, maskSensitive } from "@plenvaro/contracts";
+import { cutText, EXTERNAL_FENCE } from "@plenvaro/contracts/text";
+import type { Knowledge, KnowledgeGap } from "@plenvaro/knowledge";
+import type { Brand } from "../../../assembly/brand.ts";
+import type { DraftingActor } from "../../../cards/draft-grounder.ts";
+import { cardRevision } from "../../../cards/revision/feature.ts";
+import { withdrawUnanswered } from "../../../schedule/index.ts";
+import { detectNeeds, type GapField, gapFieldsOf, needGapQuestion } from "./gap-fields.ts";
+import { type NeedAsk, needAskStore, questionCard } from "./need-asks.ts";
+import { draftChannelOfRole } from "./need-specs.ts";
+
+export interface Lack {
+  /** The model's words for it. */
+  missing: string;
+  inbound?: string | undefined;
+  product?: string | undefined;
+  run_id: string;
+}
+
+export interface DraftNeeds {
+  /** Opens a gap for each fact that the draft lacks, and asks the position's person. */
+  ask(actor: DraftingActor, lack: Lack, draft: ApprovalItem): Promise<void>;
+  /** What has come in for a draft whose questions are not done with yet. */
+  waiting(draft_id: string): { answers: string[]; declined: string[] };
+  /** The field that a gap stands for, while a draft waits for it. */
+  fieldOf(gap_id: string): GapField | undefined;
+  askOfCard(card_id: string): NeedAsk | undefined;
+  /** The person won't answer what is still open on their card. */
+  decline(card_id: string): Promise<void>;
+  /** Takes in the gaps that were answered or dismissed, and has the drafts written again that lack nothing more. */
+  fill(): Promise<void>;
+}
+
+const MOST_ANSWER_CHARS = 1000;
+
+export function createDraftNeeds(brand: Brand, knowledge: Knowledge): DraftNeeds {
+  const { intake } = knowledge;
+  const asks = needAskStore(knowledge);
+  const openAsks = () => asks.all().filter(({ state }) => state === "open");
+  const reread = ({ id }: NeedAsk) => asks.all().find((ask) => ask.id === id);
+  const askOfCard = (card_id: string) => openAsks().find((ask) => ask.card_id === card_id);
+
+  function save(ask: NeedAsk): NeedAsk {
+    const saved = { ...ask, updated_at: brand.clock.now() };
+    asks.put(saved);
+    return saved;
+  }
+
+  /** Two customers who ask the same in other words share a gap. What holds for one case is its matter's alone. */
+  function gapFor(field: GapField, actor: DraftingActor, run_id: string, draft: ApprovalItem): KnowledgeGap {
+    const key = needGapQuestion({ ...field, asked_in: undefined });
+    const id = field.store === "once" ? draft.subject.object.id : undefined;
+    const type = `need.${field.store}`;
+    const open = intake
+      .gaps({ status: "open" })
+      .find(({ subject }) => subject.type === type && subject.key === key && subject.id === id);
+    const asked_by = { kind: "agent", id: actor.assignment_id } as const;
+    const gap =
+      open ?? intake.openGap({ question: needGapQuestion(field), subject: { type, key, id }, asked_by, run_id });
+    const waiter = { thread_id: draft.id, card_id: draft.id, channel: "draft", role_id: actor.role_id };
+    return intake.addGapWaiter(gap.id, { ...waiter, since: brand.clock.now() });
+  }
+
+  async function restage(ask: NeedAsk): Promise<void> {
+    const { id: card_id } = await brand.cards.propose(questionCard(ask));
+    const current = reread(ask);
+    if (current?.state === "open") save({ ...current, card_id });
+    else await withdrawUnanswered(brand, card_id, ask.person_id);
+  }
+
+  function withClosedGaps(ask: NeedAsk): NeedAsk {
+    const next = { ...ask, fields: [] as GapField[], answers: { ...ask.answers }, declined: [...ask.declined] };
+    for (const field of ask.fields) {
+      const { key, label } = field;
+      const gap = intake.getGap(ask.gaps[key] ?? "");
+      if (gap?.status === "open") next.fields.push(field);
+      else if (gap?.answer) next.answers[key] = { label, text: cutText(gap.answer.trim(), MOST_ANSWER_CHARS) };
+      else next.declined.push(label);
+    }
+    return { ...next, state: next.fields.length > 0 ? "open" : "answered" };
+  }
+
+  /** Each draft is noted before its rewrite starts: neither a crash nor a second caller has it written twice. */
+  async function redraft(ask: NeedAsk): Promise<void> {
+    const due = ask.waiters.filter(({ redrafted }) => !redrafted);
+    await withdrawUnanswered(brand, ask.card_id, ask.person_id);
+    for (const { card_id } of Object.keys(ask.answers).length > 0 ? due : []) {
+      const draft = brand.cards.get(card_id);
+      if (!draft || !isOpenApproval(draft)) continue;
+      // It stays due, and the pass comes back to it.
+      if (brand.halt.isHalted("model") || brand.disposal.aborted) return;
+      const waiters = ask.waiters.map((one) => (one.card_id === card_id ? { ...one, redrafted: true } : one));
+      ask = save({ ...ask, waiters });
+      const result = await (await brand.use(cardRevision)).redraftStale(draft, redraftInstruction(ask));
+      const subject = { type: "approval_item", id: card_id };
+      const actor = { kind: "person", id: ask.person_id } as const;
+      brand.events.append({ type: "knowledge.draft.redrafted", actor, subject, payload: { result } });
+    }
+    asks.forget(ask);
+  }
+
+  const redrafting = new Set<string>();
+
+  async function fill(): Promise<void> {
+    for (const listed of asks.all()) {
+      const before = reread(listed);
+      if (!before || redrafting.has(before.id)) continue;
+      const ask = withClosedGaps(before);
+      if (ask.state === "answered") {
+        redrafting.add(ask.id);
+        await redraft(save(ask)).finally(() => redrafting.delete(ask.id));
+      } else if (ask.fields.length < before.fields.length || !ask.card_id) await restage(save(ask));
+    }
+  }
+
+  return {
+    async ask(actor, { missing, inbound = "", product, run_id }, draft) {
+      const channel = draftChannelOfRole(actor.role_id);
+      // Every member reads the gaps, and colleagues outside may be asked them.
+      const needs = detectNeeds(maskSensitive(inbound).text, channel);
+      const fields = gapFieldsOf(maskSensitive(missing).text, { channel, product }).map((field) => {
+        const asked_in = needs.find(({ spec }) => spec.key === field.key)?.asked_in;
+        return { ...field, ...(asked_in && { asked_in }) };
+      });
+      const gaps = Object.fromEntries(fields.map((field) => [field.key, gapFor(field, actor, run_id, draft).id]));
+      const { person_id, role_id } = actor;
+      const isSame = (ask: NeedAsk): boolean =>
+        ask.person_id === person_id &&
+        ask.fields.length === fields.length &&
+        fields.every(({ key }) => ask.gaps[key] === gaps[key]);
+      const ask: NeedAsk = openAsks().find(isSame) ?? {
+        id: randomUUID(),
+        state: "open",
+        person_id,
+        role_id,
+        fields,
+        gaps,
+        answers: {},
+        declined: [],
+        waiters: [],
+        updated_at: brand.clock.now(),
+      };
+      const others = ask.waiters.filter(({ card_id }) => card_id !== draft.id);
+      await restage(save({ ...ask, waiters: [...others, { card_id: draft.id, label: draft.title }] }));
+    },
+
+    waiting(draft_id) {
+      const own = asks.all().filter(({ waiters }) => waiters.some(({ card_id }) => card_id === draft_id));
+      return { answers: own.flatMap(answerLines), declined: own.flatMap(({ declined }) => declined) };
+    },
+
+    fieldOf: (gap_id) => openAsks().flatMap(({ fields, gaps }) => fields.filter(({ key }) => gaps[key] === gap_id))[0],
+
+    async decline(card_id) {
+      const asked = askOfCard(card_id);
+      if (!asked) return;
+      const ask = withClosedGaps(asked);
+      for (const { key } of ask.fields) {
+        const gap_id = ask.gaps[key] ?? "";
+        for (const waiter of ask.waiters) intake.removeGapWaiter(gap_id, waiter.card_id);
+        if (!intake.requireGap(gap_id).waiting) intake.dismissGap(gap_id);
+      }
+      save({ ...ask, fields: [], declined: [...ask.declined, ...ask.fields.map(({ label }) => label)] });
+      await fill();
+    },
+
+    askOfCard,
+    fill,
+  };
+}
+
+function answerLines({ answers }: NeedAsk): string[] {
+  return Object.values(answers).map(({ label, text }) => `${label}：${text}`);
+}
+
+/** Its first words tell the sweeps that no person asked for this text. */
+function redraftInstruction(ask: NeedAsk): string {
+  const declined =
+    ask.declined.length > 0 ? [`这些没有答案，不要写，也不要说会去确认：${ask.declined.join("、")}`] : [];
+  const lines = ["（系统自动）上一稿缺的资料有人答了，把它写进去，别的保持原样：", ...answerLines(ask), ...declined];
+  return EXTERNAL_FENCE.sanitizeText(lines.join("\n"));
+}

@@ -1,0 +1,40 @@
+import { baseRoleId } from "@plenvaro/contracts/team";
+import type { FactLayer, Knowledge, KnowledgeHit, SearchRequest } from "@plenvaro/knowledge";
+import type { Brand } from "../../assembly/brand.ts";
+import type { BrandKnowledge } from "../brand-knowledge.ts";
+
+export type ReplyContext = Pick<SearchRequest, "budget_cap_chars" | "stage">;
+
+export interface ReplyKnowledgeHit {
+  fact_card_id: string;
+  statement: string;
+  layer: FactLayer;
+  stale?: true;
+}
+
+export type ReplyKnowledge = (text: string, limit: number, context?: ReplyContext) => ReplyKnowledgeHit[];
+
+/** Room that the matches leave is filled, since a customer may ask in another language than the cards speak. */
+export function searchReplyKnowledge(
+  retrieval: Knowledge["retrieval"],
+  { limit, ...request }: Omit<SearchRequest, "k" | "mode" | "fill_context"> & { limit: number },
+): KnowledgeHit[] {
+  return retrieval.search({ ...request, k: limit, fill_context: true }).hits;
+}
+
+/** Reads as whoever holds the role now. A brand without such a position has no reply knowledge. */
+export function replyKnowledgeOf(brand: Brand, { retrieval, access }: BrandKnowledge, role: string): ReplyKnowledge {
+  return (text, limit, context) => {
+    const held = brand.server.roles.assignments
+      .listByWorkspace(brand.id)
+      .find(({ role_id, revoked_at }) => !revoked_at && baseRoleId(role_id) === role);
+    if (!held) return [];
+    const actor = access.readerOf({ assignment_id: held.id });
+    return searchReplyKnowledge(retrieval, { ...context, text, limit, actor }).map((hit) => ({
+      fact_card_id: hit.fact_card_id,
+      statement: hit.statement_redacted,
+      layer: hit.layer,
+      ...(hit.verification === "stale" && { stale: true }),
+    }));
+  };
+}

@@ -1,0 +1,103 @@
+import assert from "node:assert/strict";
+import { test, type TestContext } from "node:test";
+import type { AskView } from "@plenvaro/api/routes/knowledge/asks";
+import type { JsonObject } from "@plenvaro/contracts";
+import { MINUTE_MS } from "@plenvaro/contracts/durations";
+import { addModelSource, dataOf, givePosition, startTestServer, until } from "@plenvaro/server/testing";
+import { gapQuestions } from "../../../src/knowledge/gaps/feature.ts";
+import type { FeishuClient } from "../../../src/knowledge/gaps/routes/feishu.ts";
+import { brandOf, calling, openMatter, settled, timelineOf } from "../../runs/run-kit.ts";
+import { openCards } from "../import-kit.ts";
+
+const GROUP = { kind: "feishu_group", name: "售后群" };
+const QUESTION = { question: "灯泡能单独保修吗" };
+
+async function start(t: TestContext) {
+  const server = await startTestServer(t);
+  const { owner } = server;
+  const model = await addModelSource(t, owner);
+  async function call(said: string, tool: string, input: Parameters<typeof calling>[1]) {
+    model.answers.push(calling(tool, input), { text: "好。" });
+    await settled(owner, (await openMatter(owner, said)).id);
+  }
+  const asks = async () => (await dataOf(owner.get<{ items: AskView[] }>("/v1/knowledge/asks"))).items;
+  const questions = await brandOf(server).use(gapQuestions);
+  return { server, owner, model, call, asks, questions, slots: server.inside.shared(gapQuestions) };
+}
+
+function feishuKeeping(sent: JsonObject[]): FeishuClient {
+  const items = [
+    { name: "老售后群", chat_id: "oc_old" },
+    { name: "售后 群", chat_id: "oc_1" },
+  ];
+  return {
+    call: async (method, _path, body = {}) => ({
+      ok: true,
+      data: method === "GET" ? { items } : { message_id: `om_${sent.push(body)}` },
+    }),
+  };
+}
+
+test("a question goes by the route that its person named, once, and the reply waits on a card", async (t) => {
+  const { server, owner, model, call, asks, questions, slots } = await start(t);
+  await call("查一下灯泡", "note_knowledge_gap", QUESTION);
+  const [{ gap_id, conversation_id = "" } = assert.fail()] = await asks();
+  assert.match((await timelineOf(owner, conversation_id)).at(-1)?.text ?? "", /（关于 售后）[^]*这类问题平时找谁/);
+
+  await call("你看着办吧", "ask_route_save", { channels: [GROUP] });
+  assert.equal((await asks())[0]?.state, "needs_route");
+  await call("以后在售后群里问", "ask_route_save", {
+    channels: [{ ...GROUP, chat_id: "oc_stranger" }],
+    category: "保修",
+  });
+  assert.match((await asks())[0]?.line ?? "", /库里没有 · 没问出去：.*还没接飞书/);
+
+  const sent: JsonObject[] = [];
+  slots.feishu = () => feishuKeeping(sent);
+  await call("售后群接通了，再试", "ask_route_try", { channel: GROUP });
+  await questions.pass(t.signal);
+  assert.deepEqual(
+    sent.map(({ receive_id }) => receive_id),
+    ["oc_1"],
+  );
+  assert.equal((await asks())[0]?.line, "客户问「灯泡能单独保修吗」 · 库里没有 · 已飞书群「售后群」，等回答");
+
+  assert.equal(await questions.captureReply({ text: "可以", parent_id: "om_other", chat_type: "group" }), undefined);
+  model.answers.push({ text: "好的" });
+  assert.equal((await questions.captureReply({ text: "可以，一年", root_id: "om_1" }))?.gap_id, gap_id);
+  assert.match(openCards(server, "knowledge_update")[0]?.summary ?? "", /可以，一年\n· AI 没核成/);
+  assert.equal((await (await server.addBrand()).get(`/v1/knowledge/asks/${gap_id}`)).status, 404);
+});
+
+test("the pass registers a question in a sheet, not under the halt, and reads its answer from there", async (t) => {
+  const { server, owner, model, call, questions, slots } = await start(t);
+  const rows: unknown[][] = [["回答人", "问题分类", "客户的问题", "官方口径"]];
+  slots.sheets = () => ({
+    read: async () => ({ ok: true, rows }),
+    append: async (_url, cells) => ({ ok: true, row: rows.push(cells) }),
+  });
+  const url = "https://sheets.example/q";
+  await call(`都登记到 ${url}`, "ask_route_save", { channels: [{ kind: "sheet", url }], all_roles: true });
+  await dataOf(owner.post("/v1/knowledge/gaps", { question: "=运费多少" }));
+  const halted = t.mock.method(brandOf(server).halt, "isHalted", () => true);
+  await questions.pass(t.signal);
+  halted.mock.restore();
+  assert.equal(rows.length, 1);
+
+  await server.advance(11 * MINUTE_MS);
+  assert.deepEqual(await until(() => rows[1] ?? false), ["", "物流", "运费多少", ""]);
+  rows.splice(1, 1, ["", "", "别的问题", "别的答案"], [[{ name: "小李" }], "", "运费多少", { text: "包邮" }]);
+  model.answers.push({ text: '{"ok":true}' });
+  await questions.pass(t.signal);
+  assert.equal(openCards(server, "knowledge_update")[0]?.summary, "小李答：包邮");
+});
+
+test("a waiting customer gets the model's sentence, or the fixed one when that promises something", async (t) => {
+  const { server, owner, model, questions } = await start(t);
+  const compose = () => questions.expectation.compose({ preset: "checking", customer_text: "防水吗", ref: "c1" });
+  assert.equal((await compose()).source, "fallback");
+  await givePosition(server, owner, "customer-care");
+  model.answers.push({ text: '{"reply":"我去确认一下。"}' }, { text: '{"reply":"不行就给您退款。"}' });
+  assert.deepEqual(await compose(), { text: "我去确认一下。", source: "ai" });
+  assert.equal((await compose()).source, "fallback");
+});
