@@ -26,7 +26,9 @@ export const proposeTool = (kinds: ReadonlyMap<string, ActionCardKind>) =>
     },
     execute({ action, details }, { agent, callId, parent }) {
       if (!agent || agent.session.header.origin === "subagent" || parent !== undefined) {
-        throw new ToolContextUnavailableError(`only the top-level agent can propose a card, by calling ${PROPOSE_TOOL} directly`);
+        throw new ToolContextUnavailableError(
+          `only the top-level agent can propose a card, by calling ${PROPOSE_TOOL} directly`,
+        );
       }
       const kind = kinds.get(action);
       if (!kind) {

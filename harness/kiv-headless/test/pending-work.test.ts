@@ -29,3 +29,12 @@ test("a turn that failed ends the run, whatever is pending", async (t) => {
   root.on("agent/pending-work", ({ waitUntil }) => waitUntil(new Promise(() => {})));
   assert.equal((await runTask({ ...site, ctx: root }, { prompt: "Hi" }, SessionId("s"))).reason?.kind, "error");
 });
+
+test("a turn that fails while the run waits for other work ends it too", { timeout: 60_000 }, async (t) => {
+  const { root } = await startHarness(t, { script: [{ text: "First." }] });
+  root.on("agent/pending-work", ({ agent, waitUntil }) => {
+    const message = createUserMessage({ content: [{ type: "text", text: "Go on." }], source: { kind: "test" } });
+    waitUntil(setImmediate().then(() => new Promise(() => agent.followup(message))));
+  });
+  assert.equal((await runTask({ ...site, ctx: root }, { prompt: "Hi" }, SessionId("s"))).reason?.kind, "error");
+});

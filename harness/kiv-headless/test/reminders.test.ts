@@ -2,7 +2,8 @@ import assert from "node:assert/strict";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test, type TestContext } from "node:test";
-import { startModelServer } from "@quorvane-ai/kiv-llm-quorvane/test-server";
+import { setTimeout as sleep } from "node:timers/promises";
+import { type ScriptEntry, startModelServer } from "@quorvane-ai/kiv-llm-quorvane/test-server";
 import { Machine, sessionIdIn } from "./kiv-program.ts";
 
 const DAY_MS = 86_400_000;
@@ -31,11 +32,12 @@ async function overdueReminder(t: TestContext) {
     name: "schedule_create",
     arguments: { title: "Plants", prompt: "Water the plants.", rrule, target },
   });
+  const script: ScriptEntry[] = [{ toolCalls: [create("this_session"), create("new")] }];
   const server = await startModelServer({
-    answers: [
-      { toolCalls: [create("this_session"), create("new")] },
-      ...Array.from({ length: 8 }, () => ({ text: "Done." })),
-    ],
+    otherwise(request) {
+      const entry = script.shift() ?? { text: "Done." };
+      return typeof entry === "function" ? entry(request) : entry;
+    },
   });
   t.after(() => server[Symbol.asyncDispose]());
   const machine = await Machine.create(t, server.environment);
@@ -52,7 +54,7 @@ async function overdueReminder(t: TestContext) {
       .filter(({ type }) => type === "user/message")
       .map((event) => JSON.stringify(event))
       .filter((text) => text.includes("[SCHEDULE REMINDER"));
-  return { machine, sessionId, stored, reminders, latest };
+  return { machine, sessionId, stored, reminders, latest, script };
 }
 
 test("missed occurrences give one reminder, in a run of their own session only", async (t) => {
@@ -66,6 +68,32 @@ test("missed occurrences give one reminder, in a run of their own session only",
   assert.deepEqual(more, []);
   assert.match(reminder, new RegExp(`${new Date(latest).toISOString()}.*Water the plants`));
   assert.ok((await stored()).includes(new Date(latest + DAY_MS).toISOString()));
+});
+
+test("an edit by a run that started before a delivery doesn't bring the reminder again", async (t) => {
+  const { machine, sessionId, stored, reminders, script } = await overdueReminder(t);
+  const [id = ""] = /schedule-[\w-]+/.exec(await stored()) ?? [];
+  script.push(async () => {
+    await machine.run("headless", "--session", sessionId, "Hello again.");
+    return { toolCalls: [{ name: "schedule_edit", arguments: { id, title: "Flowers" } }] };
+  });
+  assert.equal((await machine.run("headless", "Rename the reminder.")).status, 0);
+  assert.match(await stored(), /Flowers/);
+  assert.equal((await machine.run("headless", "--session", sessionId, "Still there?")).status, 0);
+  assert.equal((await reminders()).length, 1);
+});
+
+test("a reminder that waits behind an interrupted turn comes in the next run", async (t) => {
+  const { machine, sessionId, stored, reminders, script } = await overdueReminder(t);
+  const asked = Promise.withResolvers<void>();
+  script.push(() => new Promise(() => asked.resolve()));
+  const run = machine.start("headless", "--session", sessionId, "Hello again.");
+  await asked.promise;
+  while (!(await stored()).includes("lastDelivery")) await sleep(20, undefined, t);
+  run.child.kill("SIGINT");
+  assert.equal((await run.ending).status, 130);
+  assert.equal((await machine.run("headless", "--session", sessionId, "Still there?")).status, 0);
+  assert.equal((await reminders()).length, 1);
 });
 
 for (const [when, source] of [

@@ -73,6 +73,7 @@ test("two children work off a board, and a later run restores one of them", asyn
 test("a child gets no more rights than it has, and SIGINT ends the whole tree", async (t) => {
   const [deepAsks, leadWaits] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const escape = { sandbox_permissions: "danger-full-access", justification: "I want to." };
+  const ask = call("ask_user_question", { questions: [{ id: "q", question: "May I?" }] });
   const touch = call("bash", { command: "touch escaped", description: "Escapes", ...escape });
   const { machine, seenBy } = await machineWith(
     t,
@@ -84,7 +85,7 @@ test("a child gets no more rights than it has, and SIGINT ends the whole tree", 
           return { text: "I am waiting." };
         },
       ],
-      worker: [{ toolCalls: [touch, call("schedule_list")] }, { toolCalls: [child("deep")] }],
+      worker: [{ toolCalls: [touch, call("schedule_list"), ask] }, { toolCalls: [child("deep")] }],
       deep: [
         { toolCalls: [child("deeper")] },
         () => {
@@ -102,6 +103,7 @@ test("a child gets no more rights than it has, and SIGINT ends the whole tree", 
   assert.equal(status, 130, stderr);
   assert.doesNotMatch(stderr, /subagent|warn/);
   assert.match(seenBy("worker"), /was not approved.*subagent_session/);
+  assert.match(seenBy("worker"), /human interaction is unavailable.*in the child agent's final result/);
   assert.match(seenBy("deep"), /subagent depth 3 exceeds maxDepth 2/);
   assert.equal(existsSync(join(machine.project, "escaped")), false);
 
@@ -115,6 +117,36 @@ test("a child gets no more rights than it has, and SIGINT ends the whole tree", 
     );
   }
 });
+
+for (const ending of ["SIGINT", "a failed turn"]) {
+  test(`after ${ending} a child's job is over, and the next run hears that the child was stopped`, async (t) => {
+    const [started, waits] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    const job = { command: "touch started; sleep 600", description: "Runs", run_in_background: true };
+    const wait = { command: "until [ -e started ]; do sleep 0.05; done", description: "Waits" };
+    const lead: ScriptEntry[] = [
+      { toolCalls: [child("worker")] },
+      async () => {
+        await started.promise;
+        waits.resolve();
+        return ending === "SIGINT" ? new Promise(() => {}) : { status: 400, body: "{}" };
+      },
+    ];
+    const worker = [{ toolCalls: [call("bash", job), call("bash", wait)] }, () => new Promise<never>(() => started.resolve())];
+    const { machine, seenBy } = await machineWith(t, { lead, worker }, { text: "Done." });
+    const run = machine.start("headless", "Role: lead.");
+    await Promise.race([waits.promise, run.ending]);
+    if (ending === "SIGINT") run.child.kill("SIGINT");
+    const { status, stderr } = await run.ending;
+    assert.equal(status, ending === "SIGINT" ? 130 : 1, stderr);
+    const leadId = sessionIdIn(stderr);
+    const fact = (await machine.eventsOf(leadId)).find((event) => event.type === "subagent/catalog");
+    const settled = (await machine.eventsOf(fact?.data.childId ?? "")).find((event) => event.type === "job/settled");
+    assert.equal(settled?.data.status, "killed");
+
+    assert.equal((await machine.run("headless", "--session", leadId, "Go on.")).status, 0);
+    assert.match(seenBy("lead"), /Background subagent worker was stopped/);
+  });
+}
 
 test("a patch says which models children may be given", async (t) => {
   const lead = [{ toolCalls: [call("list_subagent_models", { provider: "quorvane-official" })] }];

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test, type TestContext } from "node:test";
 import { type Agent, agentEvents } from "@quorvane-ai/kiv-agent";
-import { route, startHarness } from "@quorvane-ai/kiv-agent-loop/testing";
+import { route, say, startHarness } from "@quorvane-ai/kiv-agent-loop/testing";
 import { SessionId } from "@quorvane-ai/kiv-brand";
 import { Storage } from "@quorvane-ai/kiv-storage";
 import * as domains from "@quorvane-ai/kiv-storage-domain";
@@ -13,12 +13,13 @@ import { type RequestedTarget, ScheduleService, type SessionProvider } from "../
 
 const START = Date.parse("2030-01-01T00:00:00Z");
 
-async function startSchedule(t: TestContext) {
-  t.mock.timers.enable({ apis: ["Date"], now: START });
+/** With the directory of another one, it stands for a second process in the same home. */
+async function startSchedule(t: TestContext, shared?: string) {
+  if (shared === undefined) t.mock.timers.enable({ apis: ["Date"], now: START });
   const harness = await startHarness(t, { script: Array.from({ length: 8 }, () => ({ text: "Done." })) });
   const { root } = harness;
-  const directory = await mkdtemp(join(tmpdir(), "kiv-schedule-"));
-  t.after(() => rm(directory, { recursive: true }));
+  const directory = shared ?? (await mkdtemp(join(tmpdir(), "kiv-schedule-")));
+  t.after(() => rm(directory, { recursive: true, force: true }));
   await root.plugin(Storage);
   await root.plugin(jsonStorage, { root: directory });
   await root.plugin(domains, { backend: "json" });
@@ -34,6 +35,7 @@ async function startSchedule(t: TestContext) {
   return {
     ...harness,
     agent,
+    directory,
     create: (prompt: string, target: RequestedTarget = own, seconds = 60) =>
       root.schedule.create(
         { title: prompt, prompt, timing: { kind: "every", every_seconds: seconds }, target },
@@ -150,4 +152,50 @@ test("a destination has to be a person's session, and archiving it removes its a
     (await root.schedule.catalog()).map(({ title }) => title),
     ["Paused."],
   );
+});
+
+test("two that share a home see each other's tasks, lose no edit and revive no removed task", async (t) => {
+  const one = await startSchedule(t);
+  const other = (await startSchedule(t, one.directory)).root.schedule;
+  assert.deepEqual(await other.catalog(), []);
+  const { id } = await one.create("Drink.");
+  assert.equal((await other.list()).total, 1);
+  await Promise.all([one.root.schedule.edit({ id, title: "Water" }, one.agent.id), other.edit({ id, prompt: "Sip." })]);
+  assert.partialDeepStrictEqual(await other.view({ id }), { title: "Water", prompt: "Sip." });
+  await other.edit({ id, remove: true });
+  await one.at(60);
+  assert.deepEqual([received(one.agent), await one.root.schedule.catalog()], [[], []]);
+});
+
+test("a stored session is resumed for its reminder, a new one joins its workspace, an archived one gets none", async (t) => {
+  const { root, agent, create, at, warnings } = await startSchedule(t);
+  const opened = new Map<SessionId, Agent>();
+  const provider: SessionProvider = {
+    async create({ sessionId }) {
+      const handle = (await root.sessionPersistence.stat(sessionId))
+        ? await root.agents.resume({ resumeSessionId: sessionId, agentOptions: route })
+        : await root.agents.create({ sessionId, agentOptions: route });
+      opened.set(sessionId, handle.agent);
+    },
+  };
+  const archivedSessionIds: SessionId[] = [];
+  const joined: string[] = [];
+  const resolveByPath = async (path: string) => ({ attachSession: async () => joined.push(path) });
+  const titles: string[] = [];
+  root.provide("sessionController", provider);
+  root.provide("workspaceRegistry", { archivedSessionIds, resolveByPath });
+  root.provide("sessionTitle", { get: () => undefined, rename: (_: unknown, title: string) => titles.push(title) } as never);
+
+  const stored = await root.agents.create({ sessionId: SessionId("stored"), agentOptions: route });
+  stored.agent.followup(say("Hello."));
+  await stored.agent.whenIdle();
+  await stored.dispose();
+  await create("Wake.", { kind: "session", sessionId: stored.agent.id });
+  await create("Report.", { kind: "new", create: { cwd: "/project" } });
+  const { id } = await create("Never.");
+  archivedSessionIds.push(agent.id);
+  await at(60);
+  assert.match(received(opened.get(stored.agent.id) ?? agent).join(), /Hello\.[^]*Wake\./);
+  assert.deepEqual([joined, titles, received(agent), warnings], [["/project"], ["Report. · 2030-01-01 00:01"], [], []]);
+  await assert.rejects(root.schedule.run({ id }), { code: "schedule/target-archived" });
 });

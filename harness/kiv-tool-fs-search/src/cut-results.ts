@@ -1,5 +1,10 @@
 import type { SpillReference } from "@quorvane-ai/kiv-spill";
-import { type PostExecuteDecision, toolErrorMessage, type ToolExecution, type ToolResult } from "@quorvane-ai/kiv-tools";
+import {
+  type PostExecuteDecision,
+  toolErrorMessage,
+  type ToolExecution,
+  type ToolResult,
+} from "@quorvane-ai/kiv-tools";
 import type { Context } from "@quorvane-ai/trellon";
 
 /** A result that holds more than the model is shown. */
@@ -27,7 +32,11 @@ export class CutResults {
     this.byToken.set(token, result);
   }
 
-  async save(execution: ToolExecution, result: ToolResult, decision: PostExecuteDecision): Promise<PostExecuteDecision> {
+  async save(
+    execution: ToolExecution,
+    result: ToolResult,
+    decision: PostExecuteDecision,
+  ): Promise<PostExecuteDecision> {
     const { token, parent, name, agent } = execution;
     const cut = this.byToken.get(token);
     if (!cut) return decision;
@@ -39,7 +48,9 @@ export class CutResults {
   }
 
   private async store({ agent, name, callId }: ToolExecution, cut: CutResult): Promise<SpillReference | undefined> {
-    const warn = (text: string): undefined => void this.ctx.logger.warn("%s", `tool-fs-search: ${text}`);
+    const warn = (text: string): undefined => {
+      this.ctx.logger.warn("%s", `tool-fs-search: ${text}`);
+    };
     if (!agent) return warn(`no session owner for ${name} result; complete result not saved`);
     const store = this.ctx.get("spillStore");
     if (!store) return warn(`no ctx.spillStore backend loaded; complete ${name} result not saved`);

@@ -31,7 +31,8 @@ export function findMatches(
 function violationOfInclude(include: string): string | undefined {
   if (include === "") return undefined;
   if (include.trim() === "") return "include must be a non-empty glob when given";
-  if (include.startsWith("!")) return 'include must be a positive glob filter; negated patterns ("!…") are not supported';
+  if (include.startsWith("!"))
+    return 'include must be a positive glob filter; negated patterns ("!…") are not supported';
   let depth = 0;
   for (const character of include) {
     if (character === "{") depth += 1;

@@ -14,7 +14,7 @@ export function withComplaint(text: string, complaint: string | undefined): stri
 }
 
 export function pathsView(paths: readonly string[], total: number, maxBytes: number): JsonObject {
-  return capped({ shape: "paths", truncated: paths.length < total, total }, "paths", paths, maxBytes);
+  return capped({ shape: "paths", truncated: paths.length < total, total }, "paths", [...paths], maxBytes);
 }
 
 export function matchesView(items: readonly Match[], total: number, maxBytes: number): JsonObject {
@@ -26,7 +26,7 @@ export function matchesView(items: readonly Match[], total: number, maxBytes: nu
 }
 
 /** The view with the first entries that fit in `maxBytes` of JSON, and with one at least. */
-function capped(frame: JsonObject, key: string, entries: readonly JsonValue[], maxBytes: number): JsonObject {
+function capped(frame: JsonObject, key: string, entries: JsonValue[], maxBytes: number): JsonObject {
   const whole = { ...frame, [key]: entries };
   if (sizeOf(whole) <= maxBytes) return whole;
   const cut = { ...frame, truncated: true };

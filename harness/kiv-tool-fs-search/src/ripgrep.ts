@@ -1,6 +1,7 @@
+import type { Readable } from "node:stream";
 import { HarnessError } from "@quorvane-ai/kiv-error";
 import { headOfText } from "@quorvane-ai/kiv-output-retention";
-import type { OutputPage } from "@quorvane-ai/kiv-subprocess";
+import type {} from "@quorvane-ai/kiv-subprocess";
 import { ToolArgsError, type ToolExecution } from "@quorvane-ai/kiv-tools";
 import type {} from "@quorvane-ai/kiv-working-directory";
 import type { Context } from "@quorvane-ai/trellon";
@@ -19,6 +20,7 @@ export interface Search<Item> {
   readonly options: readonly string[];
   /** Where to search, when not in the working directory. */
   readonly path: string | undefined;
+  /** Gets the output piece by piece, each of whole lines. */
   readonly parse: (output: string) => Item[];
 }
 
@@ -43,42 +45,57 @@ export async function runRipgrep<Item>(
   { rawOutputMaxBytes, stderrMaxBytes, graceMs }: SearchConfig,
 ): Promise<Findings<Item>> {
   if (path?.trim() === "") throw new ToolArgsError(["path must be a non-empty string when given"]);
-  const { done, collected } = ctx.subprocess.spawn({
+  const child = ctx.subprocess.spawn({
     // A configuration file could change the output's form, or name a program to run on each file.
     argv: [rgPath, "--no-config", ...options, ...(path === undefined ? [] : ["--", path])],
     cwd: agent ? await ctx.workingDirectory.ensure(agent, signal) : process.cwd(),
-    stdio: { stdin: "ignore", stdout: { maxBytes: rawOutputMaxBytes }, stderr: { maxBytes: stderrMaxBytes } },
+    stdio: { stdin: "ignore", stdout: "pipe", stderr: { maxBytes: stderrMaxBytes } },
     graceMs,
     signal,
   });
-  const { exitCode, signal: killedBy } = await done;
+  const reading = readOutput(name, child.stdout, parse, rawOutputMaxBytes);
+  const [found, { exitCode, signal: killedBy }] = await Promise.all([reading, child.done]).catch((error: unknown) => {
+    child.terminate();
+    throw error;
+  });
   signal.throwIfAborted();
 
-  const output = wholeOutput(name, collected.stdout?.readFrom(0), rawOutputMaxBytes);
-  if (exitCode === 0 || exitCode === EXIT_NOTHING_FOUND) return { found: parse(output) };
-  const excerpt = excerptOf(collected.stderr?.readFrom(0).text ?? "");
-  if (exitCode === EXIT_TROUBLE) {
-    const found = parse(output);
-    if (found.length > 0) return { found, complaint: excerpt };
-    if (NOTHING_SEARCHED.test(excerpt)) return { found };
-  }
+  if (exitCode === 0 || exitCode === EXIT_NOTHING_FOUND) return { found };
+  const excerpt = excerptOf(child.collected.stderr?.readFrom(0).text ?? "");
+  if (exitCode === EXIT_TROUBLE && found.length > 0) return { found, complaint: excerpt };
+  if (exitCode === EXIT_TROUBLE && NOTHING_SEARCHED.test(excerpt)) return { found };
   if (INVALID_PATTERN.test(excerpt)) {
     throw new SearchError(`${name} pattern rejected by ripgrep: ${excerpt}`, "SEARCH_INVALID_PATTERN");
   }
-  throw new SearchError(`${name} search failed (exit ${exitCode ?? killedBy})${excerpt && `: ${excerpt}`}`, "SEARCH_FAILED");
+  throw new SearchError(
+    `${name} search failed (exit ${exitCode ?? killedBy})${excerpt && `: ${excerpt}`}`,
+    "SEARCH_FAILED",
+  );
 }
 
-function wholeOutput(tool: string, page: OutputPage | undefined, maxBytes: number): string {
-  const { text = "", lossy = false } = page ?? {};
-  const overflow = (amount: string): SearchError =>
-    new SearchError(
-      `${tool} produced ${amount} the ${maxBytes}-byte cap; narrow pattern, path, or include and retry`,
-      "SEARCH_RAW_OUTPUT_OVERFLOW",
-    );
-  if (lossy) throw overflow("more raw output than the subprocess seam retained within");
-  const bytes = Buffer.byteLength(text);
-  if (bytes > maxBytes) throw overflow(`${bytes} bytes of raw output, over`);
-  return text;
+/** Parses while ripgrep is still searching, so the raw output is never held whole, and too much of it ends the search. */
+async function readOutput<Item>(
+  tool: string,
+  stdout: Readable | undefined,
+  parse: Search<Item>["parse"],
+  maxBytes: number,
+): Promise<Item[]> {
+  const pieces: Item[][] = [];
+  let bytes = 0;
+  let unfinishedLine = "";
+  for await (const text of (stdout?.setEncoding("utf8") ?? []) as AsyncIterable<string>) {
+    bytes += Buffer.byteLength(text);
+    if (bytes > maxBytes) {
+      throw new SearchError(
+        `${tool} produced more raw output than the subprocess seam retained within the ${maxBytes}-byte cap; narrow pattern, path, or include and retry`,
+        "SEARCH_RAW_OUTPUT_OVERFLOW",
+      );
+    }
+    const end = text.lastIndexOf("\n") + 1;
+    if (end > 0) pieces.push(parse(unfinishedLine + text.slice(0, end)));
+    unfinishedLine = end > 0 ? text.slice(end) : unfinishedLine + text;
+  }
+  return pieces.flat();
 }
 
 function excerptOf(errors: string): string {

@@ -3,7 +3,7 @@ import { sandboxDenialMarker, type SandboxPolicy, type SandboxPolicyService } fr
 import type { ToolExecution } from "@quorvane-ai/kiv-tools";
 import type { Context } from "@quorvane-ai/trellon";
 
-/** The sandbox policy under which a tool changes files, and what the model reads when the sandbox refuses. */
+/** The sandbox policy under which a tool changes files. */
 export class MutationPolicy {
   private readonly policies: SandboxPolicyService | undefined;
 
@@ -19,7 +19,8 @@ export class MutationPolicy {
     return this.policies?.resolve({ session: agent?.session, mode: sandboxMode });
   }
 
-  mapError(error: unknown, policy: SandboxPolicy | undefined): unknown {
+  /** A refusal by the sandbox as the model is to read it. Every other failure stays as it is. */
+  static mapError(error: unknown, policy: SandboxPolicy | undefined): unknown {
     if (!(error instanceof FsError) || error.code !== "FS_SANDBOX_DENIED" || !policy) return error;
     return new FsError(sandboxDenialMarker(policy.mode), error.code, { cause: error });
   }

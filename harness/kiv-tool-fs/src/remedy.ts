@@ -1,16 +1,19 @@
 import { type FileSystem, FsError, type FsTarget } from "@quorvane-ai/kiv-fs";
+import type { SandboxPolicy } from "@quorvane-ai/kiv-sandbox-policy";
+import { MutationPolicy } from "./mutation-policy.ts";
 
 /** The same failure, with what the model has to do about it. */
 export async function withRemedy(
   fs: FileSystem,
   error: unknown,
   target: FsTarget,
+  policy: SandboxPolicy | undefined,
   signal: AbortSignal,
 ): Promise<unknown> {
   if (!(error instanceof FsError)) return error;
   const { code, message } = error;
   const reworded = (text: string): FsError => new FsError(text, code, { cause: error });
-  if (code !== "FS_NOT_OBSERVED" && code !== "FS_STALE_VERSION") return error;
+  if (code !== "FS_NOT_OBSERVED" && code !== "FS_STALE_VERSION") return MutationPolicy.mapError(error, policy);
 
   const refusal = `cannot modify "${target.displayPath}"`;
   if (await isNotText(fs, target, signal)) {

@@ -28,7 +28,7 @@ export class FsSandboxController {
       await this.ctx.fs.assertMutable(target, policy);
       await precondition();
     } catch (error) {
-      throw await withRemedy(this.ctx.fs, this.policies.mapError(error, policy), target, execution.signal);
+      throw await withRemedy(this.ctx.fs, error, target, policy, execution.signal);
     }
   }
 
@@ -46,7 +46,7 @@ export class FsSandboxController {
       announceObservation(this.ctx, target, observation, execution);
       return result;
     } catch (error) {
-      throw await withRemedy(this.ctx.fs, this.policies.mapError(error, policy), target, execution.signal);
+      throw await withRemedy(this.ctx.fs, error, target, policy, execution.signal);
     }
   }
 }

@@ -47,7 +47,7 @@ export function apply(ctx: Context, { maxOutputChars, description }: Resolved<ty
         try {
           return await CHANGES[args.command](ctx, args, execution, policy);
         } catch (error) {
-          throw policies.mapError(error, policy);
+          throw MutationPolicy.mapError(error, policy);
         }
       },
     }),

@@ -22,7 +22,11 @@ export async function view(
     if (args.view_range) {
       throw new ToolArgsError(["The `view_range` parameter is not allowed when `path` points to a directory."]);
     }
-    const listing = cutOutput(await listingOf(ctx, target, execution.signal), maxChars, "view a directory further down");
+    const listing = cutOutput(
+      await listingOf(ctx, target, execution.signal),
+      maxChars,
+      "view a directory further down",
+    );
     return `Here're the files and directories up to 2 levels deep in ${target.displayPath}, excluding hidden items, node_modules, and Python cache directories:\n${listing}\n`;
   }
   const lines = linesOf(withLfEndings(await ctx.fs.readText(target, execution.signal)));

@@ -2,7 +2,14 @@ import { mkdir, mkdtemp, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { withFileLock } from "@quorvane-ai/kiv-util-fs";
 import { PrimaryRuntimeError, readManifest, type RuntimeManifest } from "./manifest.ts";
-import { checkPayload, copyTree, entryAt, pathsOf, readAliases, type WorkspaceDependencyPaths } from "./runtime-tree.ts";
+import {
+  checkPayload,
+  copyTree,
+  entryAt,
+  pathsOf,
+  readAliases,
+  type WorkspaceDependencyPaths,
+} from "./runtime-tree.ts";
 
 const LOCK_NAME = ".primary-runtime";
 const STAGING_PREFIX = ".primary-runtime-";

@@ -1,13 +1,13 @@
 import type { ContentBlock } from "@quorvane-ai/kiv-llm";
 import type { ProjectionDefinition } from "@quorvane-ai/kiv-session-projection";
-import { validateJsonSchemaValue, type ValueOf } from "@quorvane-ai/kiv-tools";
-import type { JsonObject } from "@quorvane-ai/kiv-util-values";
+import type { SchemaSpec, ValueOf } from "@quorvane-ai/kiv-tools";
 import {
   type Answer,
   ANSWER_BATCH_SCHEMA,
   ANSWER_SCHEMA,
   ASK_USER_PARAMETERS,
   ASK_USER_TOOL,
+  conformsTo,
   type Question,
   QUESTION_SCHEMA,
   toQuestion,
@@ -41,9 +41,8 @@ export type UserQuestionView = ValueOf<typeof VIEW>;
 
 const viewSchema = {
   parse(value: unknown): UserQuestionView {
-    const violations = validateJsonSchemaValue(VIEW, value, "view");
-    if (violations.length > 0) throw new TypeError(violations.join("; "));
-    return value as UserQuestionView;
+    if (conformsTo(VIEW, value)) return value;
+    throw new TypeError("user-questions: not a view of questions and answers");
   },
 };
 
@@ -82,7 +81,7 @@ function answerBatchOf(content: readonly ContentBlock[]): readonly Answer[] | nu
   return text === undefined ? null : (parsedAs(ANSWER_BATCH_SCHEMA, text)?.answers ?? null);
 }
 
-function parsedAs<Spec extends JsonObject>(schema: Spec, text: string): ValueOf<Spec> | null {
+function parsedAs<Spec extends SchemaSpec>(schema: Spec, text: string): ValueOf<Spec> | null {
   let value: unknown;
   try {
     value = JSON.parse(text);
@@ -90,5 +89,5 @@ function parsedAs<Spec extends JsonObject>(schema: Spec, text: string): ValueOf<
     // The log keeps whatever a model or a hook wrote, and that must not make the session's view unreadable.
     return null;
   }
-  return validateJsonSchemaValue(schema, value, "value").length === 0 ? (value as ValueOf<Spec>) : null;
+  return conformsTo(schema, value) ? value : null;
 }

@@ -1,4 +1,5 @@
-import type { ValueOf } from "@quorvane-ai/kiv-tools";
+import { type SchemaSpec, validateJsonSchemaValue, type ValueOf } from "@quorvane-ai/kiv-tools";
+import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 
 /** The tool's name and arguments stand here because the view of open questions is read from its logged calls. */
 export const ASK_USER_TOOL = "ask_user_question";
@@ -61,13 +62,20 @@ export type Question = ValueOf<typeof QUESTION_SCHEMA>;
 export type Answer = ValueOf<typeof ANSWER_SCHEMA>;
 export type AnswerBatch = ValueOf<typeof ANSWER_BATCH_SCHEMA>;
 
+/** For schemas that list what is `required`, as the ones here do: those are plain JSON Schema too. */
+export function conformsTo<Spec extends SchemaSpec>(schema: Spec, value: unknown): value is ValueOf<Spec> {
+  return validateJsonSchemaValue(schema as object as JsonObject, value, "value").length === 0;
+}
+
 export function toQuestion({ id, question, header, options, multi_select: multiSelect }: QuestionArgument): Question {
   return {
     id,
     question,
     ...(header !== undefined && { header }),
     ...(options && {
-      options: options.map(({ label, description }) => (description === undefined ? { label } : { label, description })),
+      options: options.map(({ label, description }) =>
+        description === undefined ? { label } : { label, description },
+      ),
     }),
     ...(multiSelect !== undefined && { multiSelect }),
   };

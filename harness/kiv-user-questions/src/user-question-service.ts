@@ -1,11 +1,10 @@
 import { type Agent, agentCarrier } from "@quorvane-ai/kiv-agent";
 import { HarnessError } from "@quorvane-ai/kiv-error";
 import { scopeTarget } from "@quorvane-ai/kiv-scope";
-import { validateJsonSchemaValue } from "@quorvane-ai/kiv-tools";
 import { isRecord, waitFor } from "@quorvane-ai/kiv-util-values";
 import { type Context, Service } from "@quorvane-ai/trellon";
 import { userQuestionProjectionDefinition } from "./projection.ts";
-import { ANSWER_BATCH_SCHEMA, type AnswerBatch, type Question } from "./question.ts";
+import { ANSWER_BATCH_SCHEMA, type AnswerBatch, conformsTo, type Question } from "./question.ts";
 
 declare module "@quorvane-ai/trellon" {
   interface Context {
@@ -87,13 +86,14 @@ function nobodyAnswers(): Promise<never> {
 }
 
 /** An answerer may be another program, so its batch is outside input. */
-function checkedBatch(batch: AnswerBatch, questions: readonly Question[]): AnswerBatch {
+function checkedBatch(batch: unknown, questions: readonly Question[]): AnswerBatch {
   const isComplete =
-    validateJsonSchemaValue(ANSWER_BATCH_SCHEMA, batch, "batch").length === 0 &&
+    conformsTo(ANSWER_BATCH_SCHEMA, batch) &&
     batch.answers.length === questions.length &&
     questions.every(({ id }) => batch.answers.some((answer) => answer.id === id));
   if (!isComplete) {
-    const message = "the answerer must answer each question id exactly once with selected labels and optional custom text";
+    const message =
+      "the answerer must answer each question id exactly once with selected labels and optional custom text";
     throw new UserQuestionError(message, "BAD_ANSWER");
   }
   const answers = batch.answers.map(({ id, selected, custom }) =>
