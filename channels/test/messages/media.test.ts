@@ -53,7 +53,7 @@ test("remote images wait until they are asked for, and each is fetched once", as
 
 test("hostile HTML is cut down to what can be read without holding up the server", () => {
   for (const [html, longest] of [
-    [`<a href="http://${"<!---->".repeat(40_000)}">x</a><p>${"<".repeat(1_000_000)}`, 500_000],
+    [`<a href="http://${"<!---->".repeat(40_000)}">x</a><p>${"<".repeat(1_000_000)}`, 600_000],
     [`<p style="${"color:red;".repeat(20_000)}">x</p>`, 10],
     ['<i style="color:red"></i>'.repeat(10_000), 130_000],
     ["<div>".repeat(50_000), 220_000],

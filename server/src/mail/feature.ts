@@ -14,11 +14,13 @@ import { isRecord } from "@quorvane-ai/kiv-util-values";
 import type { Brand } from "../assembly/brand.ts";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { autonomy } from "../autonomy/feature.ts";
+import { cards } from "../cards/feature.ts";
 import { jobs } from "../jobs/feature.ts";
 import type { Mail } from "./mail.ts";
 import type { MailSlots } from "./slots.ts";
 
 export const MAILBOXES_FILE = "mailboxes.json";
+export const IMPORTED_AT_FILE = "mail-imported.json";
 export const REPLY_SWEEP_FILE = "reply-sweep.json";
 
 /** The role whose holder answers customers' mail. */
@@ -34,6 +36,7 @@ export const mail: Feature<Mail, MailSlots> = defineFeature<Mail, MailSlots>({
   name: "mail",
   files: {
     [MAILBOXES_FILE]: { of: "brand", cloud: false },
+    [IMPORTED_AT_FILE]: { of: "brand", cloud: false },
     [REPLY_SWEEP_FILE]: { of: "brand" },
     [MESSAGES_FILE]: { of: "brand", migrations: MESSAGE_MIGRATIONS, cloud: false },
     [CHANNELS_FILE]: { of: "brand", migrations: CHANNELS_MIGRATIONS, fullSync: true, cloud: false },
@@ -49,11 +52,21 @@ export const mail: Feature<Mail, MailSlots> = defineFeature<Mail, MailSlots>({
       const latest = (await mailIfAny(brand))?.messages.list({ route: "support", limit: REVIEWED_MAILS }) ?? [];
       return { messages: latest.filter(({ received_at }) => from <= received_at && received_at < to) };
     });
+    server.shared(cards).wrapBus((bus) => ({
+      ...bus,
+      async create(input) {
+        const brand = isMailDraft(input) && server.brands.forWorkspace(input.workspace_id);
+        if (!brand || !existsSync(brand.pathOf(IMPORTED_AT_FILE))) return bus.create(input);
+        return bus.create(await (await import("./reply-cards/imported-mail.ts")).guardImportedReply(brand, input));
+      },
+    }));
     return { timers: new Set() };
   },
   install: async (brand) => (await import("./mail.ts")).createMail(brand, brand.server.shared(mail)),
   async afterImport(brand) {
-    if (hasMailStores(brand)) (await import("./outbound/imported-sends.ts")).endImportedRetries(brand);
+    if (!hasMailStores(brand)) return;
+    (await import("./outbound/imported-sends.ts")).endImportedRetries(brand);
+    (await import("./reply-cards/imported-mail.ts")).noteMailImport(brand);
   },
   isWantedAtStart: (brand) => existsSync(brand.pathOf(MAILBOXES_FILE)),
   paths: ["/v1/mailboxes", "/v1/channels", "/v1/outbox"],
@@ -100,7 +113,7 @@ export const mail: Feature<Mail, MailSlots> = defineFeature<Mail, MailSlots>({
   erase: (module, { subject }) => module.erase(subject),
 });
 
-function isMailDraft({ kind, payload }: ApprovalItem): boolean {
+function isMailDraft({ kind, payload }: Pick<ApprovalItem, "kind" | "payload">): boolean {
   return kind === "outbound_draft" && isRecord(payload) && payload.channel === "email";
 }
 

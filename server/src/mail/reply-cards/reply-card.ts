@@ -3,9 +3,7 @@ import { membersOf, textOf } from "@plenvaro/contracts/cards";
 import { textsOf } from "@plenvaro/contracts/lenient";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 import type { Brand } from "../../assembly/brand.ts";
-
-/** Begins the feedback of a rewrite that no person asked for. */
-export const AUTOMATIC_FEEDBACK = "（系统自动）";
+import { AUTOMATIC_FEEDBACK } from "../../cards/index.ts";
 
 /** Changes that carry a reply which a ledger records. */
 const LEDGER_REPLIES: ReadonlySet<unknown> = new Set(["kol_reply", "b2b_reply"]);

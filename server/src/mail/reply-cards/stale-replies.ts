@@ -4,10 +4,11 @@ import { DAY_MS } from "@plenvaro/contracts/durations";
 import type { JsonFile } from "@plenvaro/core";
 import { z } from "zod";
 import type { Brand } from "../../assembly/brand.ts";
+import { AUTOMATIC_FEEDBACK } from "../../cards/index.ts";
 import { cardRevision } from "../../cards/revision/feature.ts";
 import { REPLY_SWEEP_FILE } from "../feature.ts";
 import { EMAIL_ACTOR } from "../mail-context.ts";
-import { AUTOMATIC_FEEDBACK, humanTouched, threadOfCard, waitingReplyCards } from "./reply-card.ts";
+import { humanTouched, threadOfCard, waitingReplyCards } from "./reply-card.ts";
 
 /** A release whose drafts are so much better that the waiting ones are worth writing again changes this. */
 const DRAFTING_VERSION = "1";

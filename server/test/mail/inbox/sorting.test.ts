@@ -22,6 +22,7 @@ import {
   cardsOf,
   mailOf,
   NEEDS_DOVECOT,
+  passBeats,
   runCount,
   sharedMailWorld,
   takeInMail,
@@ -273,7 +274,7 @@ test("one mail starts one run at a position, and an automatic reply none", NEEDS
   assert.equal(runCount(server), 1);
 });
 
-test("a rule drafts one reply to a mail that came to two mailboxes", NEEDS_DOVECOT, async (t) => {
+test("a mail to two mailboxes gets one rule draft, which waits out the halt", NEEDS_DOVECOT, async (t) => {
   const script = answering({ 分拣来信: verdict(), 起草回信: { text: "Thank you, we have it." } });
   const { server, owner, mailbox } = await startInbox(t, world(), { script });
   const when = { conditions: [{ type: "subject_has", value: "invoice" }] };
@@ -281,7 +282,18 @@ test("a rule drafts one reply to a mail that came to two mailboxes", NEEDS_DOVEC
   const mail = sampleMail({ subject: "Our invoice", date: server.now() });
   for (const one of [mailbox, await connectMailbox(owner, world())]) await one.deliver(mail);
   await pollMail(owner);
-  assert.equal(cardsOf(server, "outbound_draft").length, 1);
+  const [card, ...more] = cardsOf(server, "outbound_draft");
+  assert.deepEqual([card?.state, more], ["pending", []]);
+
+  await approve(owner, card?.id ?? "");
+  server.inside.halt.set("outbound", true);
+  await passBeats(server, 4);
+  const left = () => world().smtp.received.filter(({ parsed }) => parsed.subject === "Re: Our invoice").length;
+  assert.equal(left(), 0);
+  server.inside.halt.set("outbound", false);
+  await passBeats(server, 4);
+  await until(() => cardsOf(server, "outbound_draft")[0]?.state === "applied");
+  assert.equal(left(), 1);
 });
 
 test("an urgent mail that no position takes is told in the assistant's chat", NEEDS_DOVECOT, async (t) => {

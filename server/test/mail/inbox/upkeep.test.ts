@@ -3,12 +3,22 @@ import { existsSync } from "node:fs";
 import { test } from "node:test";
 import { MESSAGE_MEDIA_VERSION, SANDBOX_MAILBOX } from "@plenvaro/channels/messages";
 import { MESSAGES_SANDBOX_FILE } from "@plenvaro/channels/migrations";
+import { sampleMail } from "@plenvaro/channels/testing";
 import { MINUTE_MS } from "@plenvaro/contracts/durations";
 import { endImportedHolds } from "../../../src/mail/inbox/compose/imported-holds.ts";
 import { inbox } from "../../../src/mail/inbox/feature.ts";
-import { dataOf, pollMail, until } from "../../../src/testing/index.ts";
+import {
+  addModelSource,
+  connectMailbox,
+  dataOf,
+  givePosition,
+  pollMail,
+  startTestServer,
+  until,
+} from "../../../src/testing/index.ts";
+import { work } from "../../../src/work/feature.ts";
 import { brandOf } from "../../runs/run-kit.ts";
-import { mailOf, NEEDS_DOVECOT, sharedMailWorld } from "../mail-kit.ts";
+import { ANN_ID, mailOf, NEEDS_DOVECOT, runCount, sharedMailWorld, takeInMail } from "../mail-kit.ts";
 import { startInbox } from "./inbox-kit.ts";
 
 const world = sharedMailWorld();
@@ -38,6 +48,26 @@ test("rehearsed mail moves to a store of its own, once", NEEDS_DOVECOT, async (t
     );
   }
   assert.deepEqual([(await threads()).length, existsSync(brand.pathOf(MESSAGES_SANDBOX_FILE))], [1, true]);
+});
+
+test("the mail of a conversation that was taken on before the first sync starts no run", NEEDS_DOVECOT, async (t) => {
+  const server = await startTestServer(t);
+  const { owner } = server;
+  await addModelSource(t, owner, { otherwise: () => ({ text: '{"route": "support", "confidence": 0.9}' }) });
+  const support = await givePosition(server, owner, "customer-care");
+  (await brandOf(server).use(work)).work.createMatter({
+    kind: "conversation",
+    title: "Ann",
+    position_id: support.assignment_id,
+    participants: [owner.person_id],
+    pinned: [{ type: "thread", id: ANN_ID }],
+  });
+  const mailbox = await connectMailbox(owner, world());
+  for (const messageId of [ANN_ID, "<new@b.example>"]) {
+    await mailbox.deliver(sampleMail({ messageId, subject: messageId, date: server.now() }));
+    await takeInMail(server);
+    assert.equal(runCount(server), messageId === ANN_ID ? 0 : 1);
+  }
 });
 
 test("a held send that came with an import doesn't leave by itself", NEEDS_DOVECOT, async (t) => {

@@ -89,5 +89,7 @@ function ruleOfCard(rules: RuleService, actor: Person, card: ApprovalItem): Mess
   }
   const rule = rules.find(actor, textOf(rule_id));
   if (!rule || rule.deleted_at) return undefined;
-  return rules.update(actor, rule.id, { ...wanted, revision: numberOf(revision) ?? rule.revision });
+  const seen = numberOf(revision) ?? rule.revision;
+  const isDone = rule.revision === seen + 1 && rule.origin_text === wanted.origin_text;
+  return isDone ? rule : rules.update(actor, rule.id, { ...wanted, revision: seen });
 }

@@ -1,0 +1,27 @@
+import { isOwnMessage } from "@plenvaro/channels/messages";
+import type { ApprovalInput } from "@plenvaro/contracts";
+import { membersOf, textOf } from "@plenvaro/contracts/cards";
+import type { JsonFileForm } from "@plenvaro/core";
+import type { Brand } from "../../assembly/brand.ts";
+import { IMPORTED_AT_FILE, mail } from "../feature.ts";
+
+const FORM: JsonFileForm<{ at: string }> = {
+  initial: { at: "" },
+  parse: (json) => ({ at: textOf(membersOf(json).at) ?? "" }),
+};
+
+export function noteMailImport(brand: Brand): void {
+  brand.openJsonFile(IMPORTED_AT_FILE, FORM).write({ at: brand.clock.now() });
+}
+
+/**
+ * An imported mailbox is read again from where its package had got to, and the server that made the package may have
+ * answered those mails since. So a reply to one from before the import is always a person's to decide.
+ */
+export async function guardImportedReply(brand: Brand, draft: ApprovalInput): Promise<ApprovalInput> {
+  const thread = (await brand.use(mail)).messages.thread(textOf(membersOf(draft.payload).thread_ref) ?? "");
+  const answered = thread.findLast((record) => !isOwnMessage(record));
+  const { at } = brand.openJsonFile(IMPORTED_AT_FILE, FORM).read();
+  const mayBeAnswered = answered !== undefined && Date.parse(answered.date) <= Date.parse(at);
+  return mayBeAnswered ? { ...draft, automation: { ...draft.automation, level_at_creation: "L1" } } : draft;
+}
