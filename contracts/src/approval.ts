@@ -222,6 +222,14 @@ export interface CreationContext extends SnapshotProvenance {
   gates?: string[];
 }
 
+/** Making a card can take many seconds. This lets the bus learn what has become of the proposer meanwhile. */
+export interface LiveProposer {
+  /** Once it has fired, a person decides the card. */
+  signal?: AbortSignal | undefined;
+  /** Asked in the step that writes the card. It can lower the proposal's level, and never raises it. */
+  termsNow?: (() => { level: AutonomyLevel; mandate_check?: MandateCheck }) | undefined;
+}
+
 /** A proposal, as it is handed in. */
 export interface ApprovalInput extends Proposal {
   schema_version?: number;
@@ -230,4 +238,5 @@ export interface ApprovalInput extends Proposal {
   expires_at?: string;
   links?: Partial<ApprovalLinks>;
   context?: CreationContext;
+  live?: LiveProposer | undefined;
 }

@@ -1,4 +1,4 @@
-import type { ApprovalItem, CreationContext, Proposer, Recipient } from "./approval.ts";
+import type { ApprovalItem, CreationContext, LiveProposer, Proposer, Recipient } from "./approval.ts";
 import type { AutonomyLevel } from "./autonomy.ts";
 import type { EventActor } from "./event.ts";
 import type { ExecutionSnapshot } from "./execution.ts";
@@ -109,6 +109,7 @@ export interface ChangeInput extends ProposedChange {
   autonomy?: Pick<CreationContext, "autonomy_tag" | "autonomy_gate" | "autopilot_scope">;
   provenance: { seen: RecordRef[] };
   approval: ChangeApprovalInput;
+  live?: LiveProposer;
 }
 
 /** What the card of a staged change is to say, and who is to see it. */

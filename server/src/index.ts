@@ -6,6 +6,7 @@ export type { ServerOptions } from "./assembly/server-options.ts";
 export type { Environment, ExecutionMode, LoginMode, Server } from "./assembly/server.ts";
 export { requestRestore } from "./backup/feature.ts";
 export { work } from "./work/feature.ts";
+export { mail } from "./mail/feature.ts";
 export { cards } from "./cards/feature.ts";
 export { StartError } from "./program/start-error.ts";
 export { type StartedServer, startServer, type StartOptions } from "./program/start-server.ts";

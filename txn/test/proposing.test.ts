@@ -77,6 +77,9 @@ test("the mandate approves changes of low risk that stay inside it", async () =>
   const cases: [string, Partial<ChangeInput>, string, string[]][] = [
     ["low risk", { level: "L2" }, "auto_approved", []],
     ["level 1", { level: "L1" }, "pending", []],
+    ["a level lowered meanwhile", { level: "L2", live: { termsNow: () => ({ level: "L1" }) } }, "pending", []],
+    ["a level raised meanwhile", { level: "L1", live: { termsNow: () => ({ level: "L3" }) } }, "pending", []],
+    ["a proposer that was stopped", { level: "L2", live: { signal: AbortSignal.abort() } }, "pending", []],
     ["medium risk", { level: "L2", risk_class: "medium" }, "pending", []],
     ["a tag that may", { level: "L2", autonomy: { autonomy_tag: TAG, autonomy_gate: GATE } }, "auto_approved", []],
     [

@@ -53,6 +53,18 @@ const AGENT_SERVICE_ROWS = [
   "mcp-manager",
 ];
 
+const SEARCH_AND_QUESTION_ROWS = [
+  "tool-fs-search",
+  "web",
+  "web-fetch-http",
+  "web-quorvane-api",
+  "tool-web",
+  "tool-todo",
+  "user-questions",
+  "tool-ask-user",
+  "action-cards",
+];
+
 export const measures: Measure[] = [
   {
     name: "a one-shot text run, against a start that only prints the help",
@@ -70,6 +82,11 @@ export const measures: Measure[] = [
     limit: 1.3,
     prepare: () => runAgainst("--patch", "no-services.yml", "headless", "Hello"),
   },
+  {
+    name: "a one-shot text run, against one without file search, the web, todos, questions and cards",
+    limit: 1.15,
+    prepare: () => runAgainst("--patch", "no-search.yml", "headless", "Hello"),
+  },
 ];
 
 async function runAgainst(...floorArgs: string[]): Promise<Race> {
@@ -78,6 +95,7 @@ async function runAgainst(...floorArgs: string[]): Promise<Race> {
   const without = (rows: string[]): string => JSON.stringify(rows.map((id) => ({ id, disabled: true })));
   await writeFile(join(directory, "bare.yml"), without(OPTIONAL_ROWS));
   await writeFile(join(directory, "no-services.yml"), without(AGENT_SERVICE_ROWS));
+  await writeFile(join(directory, "no-search.yml"), without(SEARCH_AND_QUESTION_ROWS));
   const env = { ...process.env, ...server.environment, KIV_HOME: join(directory, "home") };
   const run = async (...args: string[]): Promise<void> => {
     const [status] = await once(spawn(PROGRAM, args, { cwd: directory, env, stdio: "ignore" }), "exit");

@@ -14,8 +14,8 @@ const QUERY_STOPWORDS: ReadonlySet<string> = new Set(
   的 了 吗 呢 吧 是 我 你 您 请问 你好 您好 谢谢 一下 我们 你们 这个 那个 什么 怎么 如何 是否 可以`.split(/\s+/),
 );
 
-/** A whole mail can be the query. */
-const MOST_PHRASES = 200;
+/** A whole mail can be the query, and a Chinese one gives a phrase for each character. */
+const MOST_PHRASES = 1000;
 
 /** In their order, each once. */
 export function queryTerms(text: string, options: { dropStopwords?: boolean } = {}): QueryTerm[] {

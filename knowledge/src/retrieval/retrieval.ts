@@ -23,6 +23,8 @@ export interface SearchRequest {
   /** Leaves out the cards that serve only the other stage. */
   stage?: SalesStage;
   layers?: readonly FactLayer[];
+  /** Leaves out the cards of these subject types. */
+  except_subjects?: readonly string[];
 }
 
 const DEFAULT_BUDGET_CHARS = 12_000;
@@ -90,7 +92,7 @@ export class SqliteRetrieval {
     return firstWithin([...rankByVerification(best), ...rankByVerification(others)], budget, k);
   }
 
-  private candidateWhere({ actor, stage, layers }: SearchRequest): Where {
+  private candidateWhere({ actor, stage, layers, except_subjects }: SearchRequest): Where {
     const now = this.context.clock.now();
     return allOf(
       where("workspace_id = ? AND status = 'active'", this.context.workspace_id),
@@ -98,6 +100,7 @@ export class SqliteRetrieval {
       where("(valid_from IS NULL OR valid_from <= ?) AND (valid_until IS NULL OR valid_until >= ?)", now, now),
       stage && stage !== "both" ? where("stage IS NULL OR stage IN ('both', ?)", stage) : undefined,
       whereOneOf("layer", layers),
+      except_subjects && where("subject_type NOT IN (SELECT value FROM json_each(?))", JSON.stringify(except_subjects)),
       visibilityWhere(actor),
     );
   }
@@ -133,9 +136,11 @@ export class SqliteRetrieval {
   /** A run was shown these cards. It leaves `updated_at` alone, or every search would reorder the library. */
   markRecalled(ids: readonly string[]): void {
     if (ids.length === 0) return;
+    // The "+" keeps SQLite on the ids, instead of walking all the brand's cards.
     const mark = `
       UPDATE fact_cards SET usage_recalled = usage_recalled + 1, usage_last_recalled_at = ?
-      WHERE id IN (SELECT value FROM json_each(?))`;
-    this.context.db.prepare(mark).run(this.context.clock.now(), JSON.stringify(ids));
+      WHERE id IN (SELECT value FROM json_each(?)) AND +workspace_id = ?`;
+    const { db, clock, workspace_id } = this.context;
+    db.prepare(mark).run(clock.now(), JSON.stringify(ids), workspace_id);
   }
 }

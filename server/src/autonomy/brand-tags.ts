@@ -23,6 +23,7 @@ export type BrandTags = ReturnType<typeof createBrandTags>;
 export function createBrandTags(brand: Brand) {
   const { id: workspace_id, server, clock } = brand;
   const ledger = createAutonomyTagLedger(server.openStore(AUTONOMY_FILE));
+  ledger.dropRowOfLostCard(workspace_id, (card_id) => brand.cards.get(card_id) !== undefined);
   const gate = new TagAutonomyGate({ ledger, clock });
 
   function recipientFor(role_id: string): Recipient {

@@ -26,8 +26,7 @@ export const backup: Feature<undefined, undefined> = defineFeature({
   start(server): undefined {
     server.shared(storage).lastBackupAt = () => lastBackupAt(server.env, server.directory);
   },
-  afterImport: async ({ id, server }, arrived) =>
-    (await import("./package/remote-stores.ts")).forwardImported(server, id, arrived),
+  afterImport: async ({ server }) => (await import("./package/remote-stores.ts")).forwardImported(server),
   paths: ["/v1/backup"],
   async routes(_moduleOf, server) {
     const { backupRoutes } = await import("@plenvaro/api/routes/upkeep/backup");

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { BrandMoveSize } from "@plenvaro/api";
+import { DATA_KEY_ENV, parseDataKey } from "@plenvaro/data";
 import type { Brand } from "../assembly/brand.ts";
 import type { Server } from "../assembly/server.ts";
 import { backupDirOf, filesOf, planBrandCopy, readStore, sharedTablesOf, quoted, topLevelOf } from "../backup/index.ts";
@@ -21,7 +22,12 @@ export async function contentOf(
   const files = filesOf(server.features);
   const { entries, warnings } = await planBrandCopy(
     { dataDir: server.directory, files, fetched },
-    { workspace_id: id, recordsKey: server.atRest.key, purpose: "move" },
+    {
+      workspace_id: id,
+      recordsKey: server.atRest.key,
+      dataKey: parseDataKey(server.env[DATA_KEY_ENV]),
+      purpose: "move",
+    },
   );
   const isMedia = ({ entryClass }: PlannedFile): boolean => entryClass === "brand-media-dir";
   const profiles = topLevelOf(directory, files).filter(({ entryClass }) => entryClass === "browser-profile");

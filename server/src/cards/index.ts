@@ -25,6 +25,7 @@ export {
   type MandateView,
   OUR_FACT_TOOLS,
 } from "./run-support.ts";
+export { AUTOMATIC_FEEDBACK, firstRefusedDraftOf } from "./revision/earlier-drafts.ts";
 export { revisionRulesText } from "./revision/revise-notes.ts";
 export { reportSendState, SEND_STATE_EVENT, type SendReport } from "./send-state.ts";
-export { settleOwnCard } from "./settle-own-card.ts";
+export { APPROVED_FOR_YOU, settleOwnCard, wasApprovedUnseen } from "./settle-own-card.ts";

@@ -1,7 +1,14 @@
 import type { ApprovalItem } from "@plenvaro/contracts";
 import type { BrandCards } from "./brand-cards.ts";
 
-export const SELF_APPLIED_REASON = "你在对话里说了要这样做，已经替你批准。";
+/** Ends the reason of every approval that was given in a person's name. */
+export const APPROVED_FOR_YOU = "已经替你批准。";
+export const SELF_APPLIED_REASON = `你在对话里说了要这样做，${APPROVED_FOR_YOU}`;
+
+/** The person asked for the action, and may never have seen the card. */
+export function wasApprovedUnseen({ decision }: Pick<ApprovalItem, "decision">): boolean {
+  return decision?.action === "approve" && decision.reason?.endsWith(APPROVED_FOR_YOU) === true;
+}
 
 /** Approves a card for the person who asked for the action in so many words. It gives any other card as it is. */
 export async function settleOwnCard(

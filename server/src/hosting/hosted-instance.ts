@@ -65,8 +65,8 @@ export function startHostedSnapshotLoop(server: Server, config: HostedConfig, lo
   function push(signal?: AbortSignal): Promise<void> {
     pushing = pushing.then(async () => {
       try {
-        // Without the server, which may have closed. What it keeps outside the directory outlasts the container.
-        const { server: _, ...source } = exportSourceOf(server);
+        // The server may have closed, so nothing is fetched. What it keeps outside the directory outlasts the container.
+        const { fetchStores: _, ...source } = exportSourceOf(server);
         log(`托管实例：快照已推（${await pushHostedSnapshot({ ...source, ...(signal && { signal }) }, config)} 字节）`);
       } catch (error) {
         if (!signal?.aborted) log(`托管实例：${messageOf(error).replace(/^托管实例：/, "")}`);

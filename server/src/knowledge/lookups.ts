@@ -1,8 +1,8 @@
-import type { Actor } from "@plenvaro/contracts";
+import { type Actor, scrubInbound } from "@plenvaro/contracts";
 import type { ToolCall, ToolResult } from "@plenvaro/contracts/runs";
 import { sanitizeLabel } from "@plenvaro/contracts/text";
 import { sensAtMost } from "@plenvaro/data/sensitivity";
-import type { FactLayer, Knowledge, KnowledgeHit } from "@plenvaro/knowledge";
+import type { FactCard, FactLayer, Knowledge, KnowledgeHit } from "@plenvaro/knowledge";
 import type { KnowledgeAccess } from "./access.ts";
 
 /** How agents, the assistant and approval cards look into the knowledge base. */
@@ -46,10 +46,13 @@ export function createLookups({ store, retrieval }: Knowledge, access: Knowledge
 
     nameOf(card_id) {
       const card = store.getUnchecked(card_id);
-      const isCommon = card !== undefined && card.scope.length === 0 && sensAtMost(card.sensitivity, "internal");
-      return isCommon ? sanitizeLabel(card.statement, MOST_NAME_CHARS) : undefined;
+      return card && isCommon(card) ? sanitizeLabel(scrubInbound(card.statement).text, MOST_NAME_CHARS) : undefined;
     },
   };
+}
+
+function isCommon({ domain, scope, sensitivity }: FactCard): boolean {
+  return (domain === "knowledge" || domain === "company") && scope.length === 0 && sensAtMost(sensitivity, "internal");
 }
 
 function forModel(hit: KnowledgeHit) {

@@ -1,4 +1,5 @@
 // What other features may import, besides `feature.ts`.
 export { modeOfBrand } from "./directory/modes.ts";
 export { canAdministerOrganization, organizationOfBrand } from "./directory/standing.ts";
+export { GROSS_MARGIN_SUBJECT } from "./company/facts/gross-margin-card.ts";
 export { COMPANY_FACT_ZH, isCompanyFactKey } from "./company/facts/company-facts.ts";

@@ -1,14 +1,17 @@
 import assert from "node:assert/strict";
 import { test, type TestContext } from "node:test";
-import type { ApprovalInput, AutonomyLevel } from "@plenvaro/contracts";
+import type { ApprovalInput, AutonomyLevel, JsonObject } from "@plenvaro/contracts";
 import { DAY_MS } from "@plenvaro/contracts/durations";
+import { Hold } from "@quorvane-ai/kiv-llm-client/testing";
 import { autonomy } from "../../src/autonomy/feature.ts";
+import { settleOwnCard } from "../../src/cards/index.ts";
 import { work } from "../../src/work/feature.ts";
 import { runs } from "../../src/runs/feature.ts";
 import { addModelSource, dataOf, sample, startTestServer, until, type Caller } from "../../src/testing/index.ts";
 import { brandOf, decide, questionsOf } from "./autonomy-kit.ts";
 
 const ROLE = "dtc.support";
+const ACTION = "reply_customer";
 const TRACKING = "order.shipping.tracking";
 const ON_ITS_WAY = "Hello Anna, the carrier has your parcel.";
 const A_PROMISE = "Hello Anna, we will give you a 30% discount.";
@@ -216,25 +219,146 @@ test("an approval that was taken back is no sample, and a new version has one ro
   assert.equal((await ledger()).listDecisions({ workspace_id: ann.workspace_id }).length, 6);
 });
 
-test("a run's draft goes through the gate at its position's level", async (t) => {
-  const { server, ann, model, brand, earnQuestion } = await startSupport(t);
-  await decide(server, await earnQuestion());
+/** With a promoted tag, and a position that has earned the next level without having it yet. */
+async function startRuns(t: TestContext) {
+  const support = await startSupport(t);
+  const { server, ann, brand } = support;
+  await decide(server, await support.earnQuestion());
   const { roles } = server.inside;
-  for (let count = 0; count < 100; count += 1) roles.recordDecision(ann.assignment_id, "reply_customer", "accepted");
-  const { matter } = await dataOf(ann.post<{ matter: { id: string } }>("/v1/matters", { title: "Anna's order" }));
-  const cardOfTurn = async (to: string, ...classification: ReturnType<typeof says>[]) => {
-    const call = { name: "draft_reply", arguments: { to: [to], subject: "Your order", body: ON_ITS_WAY } };
-    model.answers.push({ toolCalls: [call] }, ...classification, { text: "写好了。" });
-    await dataOf(ann.post(`/v1/matters/${matter.id}/messages`, { text: "看看这位客户的包裹" }));
-    await until(async () => model.answers.length === 0 && (await brand().use(runs)).active().length === 0);
-    return brand()
-      .cards.list({ kind: "outbound_draft" })
-      .find(({ payload }) => JSON.stringify(payload).includes(to));
+  const earnLevel = (): void => {
+    for (let count = 0; count < 100; count += 1) roles.recordDecision(ann.assignment_id, ACTION, "accepted");
   };
-  assert.equal((await cardOfTurn("anna@example.com"))?.state, "pending");
-  roles.promote(ann.assignment_id, "reply_customer");
-  const card = await cardOfTurn("bob@example.com", says());
-  assert.deepEqual([card?.decision?.by, card?.autonomy_tag?.tag_key], ["mandate", TRACKING]);
+  const replyTo = (to: string) => ({
+    toolCalls: [{ name: "draft_reply", arguments: { to: [to], subject: "Your order", body: ON_ITS_WAY } }],
+  });
+  const startRun = async (): Promise<void> => {
+    const { matter } = await dataOf(ann.post<{ matter: { id: string } }>("/v1/matters", { title: "Anna's order" }));
+    await dataOf(ann.post(`/v1/matters/${matter.id}/messages`, { text: "看看这位客户的包裹" }));
+  };
+  const activeRuns = async () => (await brand().use(runs)).active();
+  const cardTo = async (to: string) => {
+    const find = () =>
+      brand()
+        .cards.list({ kind: "outbound_draft" })
+        .find(({ payload }) => JSON.stringify(payload).includes(to));
+    await until(async () => find() !== undefined && (await activeRuns()).length === 0);
+    return find() ?? assert.fail();
+  };
+  earnLevel();
+  return { ...support, roles, replyTo, startRun, activeRuns, cardTo };
+}
+
+test("a run's draft goes through the gate at its position's level", async (t) => {
+  const { ann, model, roles, replyTo, startRun, cardTo } = await startRuns(t);
+  model.answers.push(replyTo("anna@example.com"), { text: "写好了。" });
+  await startRun();
+  assert.equal((await cardTo("anna@example.com")).state, "pending");
+  roles.promote(ann.assignment_id, ACTION);
+  model.answers.push(replyTo("bob@example.com"), says(), { text: "写好了。" });
+  await startRun();
+  const card = await cardTo("bob@example.com");
+  assert.deepEqual([card.decision?.by, card.autonomy_tag?.tag_key], ["mandate", TRACKING]);
+});
+
+test("what happens while the model looks at a run's draft holds for that draft", async (t) => {
+  const { server, ann, model, ledger, roles, replyTo, startRun, activeRuns, cardTo } = await startRuns(t);
+  roles.promote(ann.assignment_id, ACTION);
+  const capAt = (max_replies_per_day: number) =>
+    roles.assignments.update(ann.assignment_id, { mandate_overrides: { [ACTION]: { caps: { max_replies_per_day } } } });
+  const halt = (on: boolean) => dataOf(server.owner.put("/v1/halt", { scope: "outbound", on }));
+  const stop = async () => dataOf(ann.post(`/v1/runs/${(await activeRuns())[0]?.run_id}/stop`, {}));
+  const cases: [name: string, meanwhile: () => unknown, afterwards?: () => unknown][] = [
+    ["stop", stop],
+    ["halt", () => halt(true), () => halt(false)],
+    ["mandate", () => capAt(0), () => capAt(50)],
+    ["level", () => roles.demote(ann.assignment_id, ACTION, "语气不对")],
+  ];
+  const reasons = [];
+  for (const [name, meanwhile, afterwards] of cases) {
+    const to = `${name}@example.com`;
+    const hold = new Hold();
+    model.answers.splice(0, Infinity, replyTo(to), hold.before(says()), { text: "写好了。" });
+    await startRun();
+    await hold.reached;
+    await meanwhile();
+    hold.release();
+    reasons.push((await ledger()).getDecisionByCardId((await cardTo(to)).id)?.gate_block_reason);
+    await afterwards?.();
+  }
+  assert.deepEqual(reasons, ["level_l1", "level_l1", "outside_mandate", "level_l1"]);
+});
+
+test("runs side by side share the last reply that their mandate allows", async (t) => {
+  const { server, ann, model, brand, roles, replyTo, startRun, cardTo } = await startRuns(t);
+  await server.advance(DAY_MS);
+  roles.promote(ann.assignment_id, ACTION);
+  const mandate_overrides = { [ACTION]: { caps: { max_replies_per_day: 1 } } };
+  roles.assignments.update(ann.assignment_id, { mandate_overrides });
+  const holds = new Map(["bob@example.com", "eve@example.com"].map((to) => [to, new Hold()]));
+  for (const [to, hold] of holds) {
+    model.answers.push(replyTo(to), hold.before(says()));
+    await startRun();
+    await hold.reached;
+  }
+  for (const hold of holds.values()) hold.release();
+  for (const to of holds.keys()) await cardTo(to);
+  assert.equal(brand().cards.list({ kind: "outbound_draft", state: ["pending"] }).length, 1);
+});
+
+test("a draft that has had its card does not pass alone on a second one", async (t) => {
+  const { server, model, draft, earnQuestion, verdictOn } = await startSupport(t);
+  await decide(server, await earnQuestion());
+  const mail = (id: string) => ({ dedupe_key: id, subject: { object: { type: "thread", id } } });
+  const another = "Hello Anna, the parcel has reached your town.";
+  const verdicts = [await verdictOn(mail("sent")), await verdictOn(mail("sent"))];
+
+  await verdictOn(mail("next"));
+  verdicts.push(await verdictOn({ ...mail("next"), text: another }));
+
+  await decide(server, await draft({ ...mail("approved"), level: "L1" }));
+  verdicts.push(await verdictOn({ ...mail("approved"), text: another }));
+
+  const open = await draft({ ...mail("withdrawn"), level: "L1" });
+  model.answers.push(async () => {
+    await server.inside.brands.forWorkspace(open.workspace_id).cards.withdraw(open.id, server.owner.person_id);
+    return says();
+  });
+  verdicts.push(await verdictOn({ ...mail("withdrawn"), text: another }));
+  assert.deepEqual(verdicts, ["auto_approved", "card_checks", "auto_approved", "card_checks", "card_checks"]);
+});
+
+test("only a draft that a person read and let stand is a clean pass", async (t) => {
+  const { server, ann, brand, ledger, draft } = await startSupport(t);
+  const outcomeOf = async ({ id }: { id: string }) => (await ledger()).getDecisionByCardId(id)?.human_outcome;
+  const unread = await draft();
+  await settleOwnCard(brand().cards, unread, ann.person_id);
+  await server.advance(0);
+  const outcomes = [await outcomeOf(unread)];
+  const rewritten = (feedback: string, text = "Dear Ms Berg, it reaches you soon.") => ({ text, feedback });
+  const histories: JsonObject[] = [
+    { rewritten_from: rewritten("别这么客气") },
+    { rewritten_from: rewritten("加个逗号", ON_ITS_WAY.replace(",", "")), earlier: [rewritten("别这么客气")] },
+    { rewritten_from: rewritten("（系统自动）按现在的时间重写") },
+  ];
+  for (const history of histories) {
+    const card = await draft({ payload: { channel: "sample", body: { text: ON_ITS_WAY }, ...history } });
+    await decide(server, card);
+    outcomes.push(await outcomeOf(card));
+  }
+  assert.deepEqual(outcomes, ["expired", "edited_major", "edited_major", "clean_human_pass"]);
+});
+
+test("a row whose card was never written gives its place under the cap back", async (t) => {
+  const { server, ann, ledger, earnQuestion, verdictOn } = await startSupport(t);
+  await decide(server, await earnQuestion());
+  await verdictOn();
+  const row = (await ledger()).listDecisions({ workspace_id: ann.workspace_id }).at(-1) ?? assert.fail();
+  // What a kill leaves behind between the two files.
+  (await ledger()).recordDecision({ ...row, id: undefined, card_id: "apr_lost" });
+  for (const start of ["first", "second"]) {
+    await server.restart();
+    assert.equal((await ledger()).countDailyAutoApproved(ann.workspace_id, ROLE, TRACKING, server.now()), 1, start);
+  }
 });
 
 test("a weekly review shows the tags that its reader answers for, and objections to owners", async (t) => {

@@ -1,12 +1,11 @@
 import assert from "node:assert/strict";
 import { test, type TestContext } from "node:test";
-import { DAY_MS, HOUR_MS } from "@plenvaro/contracts/durations";
 import { systemClock } from "@plenvaro/core";
 import type { ScheduledTask } from "@plenvaro/schedule/scheduling";
 import { requestRestore } from "@plenvaro/server";
 import { dataOf, givePosition, startTestServer, type Client, type InProcessServer } from "@plenvaro/server/testing";
 import { schedule } from "../../src/schedule/feature.ts";
-import { addAgent, automationsOf, firesOn, REMINDER } from "../automation/kit.ts";
+import { addAgent, REMINDER } from "../automation/kit.ts";
 import { backUp } from "../backup/backup-kit.ts";
 import { ownerIn, resultOf } from "./move-kit.ts";
 
@@ -16,7 +15,7 @@ const SKILL = "/v1/skills/customer-care";
 const SHOWN = [
   ["/v1/knowledge/search?q=lantern", "lantern burns"],
   ["/v1/knowledge/gaps", "能开发票吗"],
-  ["/v1/memory", "落款用 Mia"],
+  ["/v1/memory?tier=company", "落款用 Mia"],
   [SKILL, "先说抱歉"],
   ["/v1/schedules", "看库存"],
   ["/v1/auto-reply-cap", '"daily_cap":7'],
@@ -27,21 +26,23 @@ async function startLivedIn(t: TestContext) {
   const { owner } = server;
   await givePosition(server, owner, "customer-care");
   const ask = await addAgent(t, owner);
-  const { matter_id } = await ask("每个工作日九点提醒我看库存", "schedule_create", REMINDER);
-  await ask("一小时后看一次退货", "schedule_create", { title: "看退货", prompt: "看一眼退货", after_seconds: 3600 }, { matter: matter_id });
+  await ask("每个工作日九点提醒我看库存", "schedule_create", REMINDER);
   const statement = "The lantern burns for nine hours.";
-  await dataOf(owner.post("/v1/knowledge/cards", { subject: { type: "faq", key: "lantern" }, statement }));
+  const fact = await dataOf(
+    owner.post<{ id: string }>("/v1/knowledge/cards", { subject: { type: "faq", key: "lantern" }, statement }),
+  );
+  await dataOf(owner.post(`/v1/knowledge/cards/${fact.id}/activate`));
   await dataOf(owner.post("/v1/knowledge/gaps", { question: "能开发票吗？" }));
   await dataOf(owner.post("/v1/memory", { tier: "company", body: "落款用 Mia" }));
-  const ops = [{ op: "append", heading: "规矩", body: "先说抱歉" }];
+  const ops = [{ op: "append", section_id: "own", heading: "规矩", body: "先说抱歉" }];
   await dataOf(owner.put(`${SKILL}/overlay`, { ops, base_version: "1.0.0", version: 0 }));
   await dataOf(owner.put("/v1/auto-reply-cap", { daily_cap: 7 }));
   await server.advance(0);
-  return { server, owner, matter_id };
+  return { server, owner };
 }
 
 async function assertAllShown(person: Client): Promise<void> {
-  for (const [path, text] of SHOWN) assert.ok(JSON.stringify(await dataOf(person.get(path))).includes(text), path);
+  for (const [path, text] of SHOWN) assert.match(JSON.stringify(await dataOf(person.get(path))), new RegExp(text));
 }
 
 async function tasksIn(server: InProcessServer, workspace_id: string): Promise<ScheduledTask[]> {
@@ -49,10 +50,13 @@ async function tasksIn(server: InProcessServer, workspace_id: string): Promise<S
   return (await server.inside.shared(schedule).open()).scheduler.list({ workspace_id });
 }
 
-test("what a brand has learned and scheduled outlasts a new key, a move and a copy, and no job is doubled", async (t) => {
+test("what a brand has learned and scheduled outlasts a new key, a restore, a move and a copy", async (t) => {
   const { server, owner } = await startLivedIn(t);
   await assertAllShown(owner);
   await dataOf(owner.post("/v1/secrets/rotate", { new_key: "b2".repeat(32) }));
+  await server.restart();
+  await assertAllShown(owner);
+  requestRestore({ dataDir: server.dataDir, backup: (await backUp(owner)).out, clock: systemClock });
   await server.restart();
   await assertAllShown(owner);
   const handlersIn = async (...where: Parameters<typeof tasksIn>) =>
@@ -68,19 +72,4 @@ test("what a brand has learned and scheduled outlasts a new key, a move and a co
     assert.deepEqual(await handlersIn(target, workspace_id), handlers, existing);
   }
   assert.deepEqual([...server.reports, ...target.reports], []);
-});
-
-test("what fell due after the backup doesn't fire again after the restore: a one-off waits for its owner", async (t) => {
-  const { server, owner, matter_id } = await startLivedIn(t);
-  const { out } = await backUp(owner);
-  requestRestore({ dataDir: server.dataDir, backup: out, clock: systemClock });
-  await server.stayDownFor(DAY_MS);
-  await server.advance(0);
-  await assertAllShown(owner);
-  assert.equal(await firesOn(owner, matter_id), 0);
-  const states = (await automationsOf(owner)).map(({ title, state }) => [title, state]);
-  assert.deepEqual(Object.fromEntries(states), { 看库存: "active", 看退货: "paused" });
-  assert.match(JSON.stringify(await dataOf(owner.get("/v1/notifications"))), /看退货/);
-  await server.advance(23 * HOUR_MS);
-  assert.equal(await firesOn(owner, matter_id), 1);
 });

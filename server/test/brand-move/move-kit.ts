@@ -10,7 +10,11 @@ export async function ended(person: Client, action: string, body: object): Promi
   });
 }
 
-export async function resultOf(person: Client, action: string, body: object): Promise<BrandExportResult & BrandImportResult> {
+export async function resultOf(
+  person: Client,
+  action: string,
+  body: object,
+): Promise<BrandExportResult & BrandImportResult> {
   const { error, result } = await ended(person, action, body);
   assert.equal(error, undefined);
   return result as BrandExportResult & BrandImportResult;
@@ -22,4 +26,3 @@ export function ownerIn(server: InProcessServer, workspace_id: string): Client {
   const { token } = server.inside.identity.issue("session", person_id, workspace_id);
   return server.stranger.with({ authorization: `Bearer ${token}`, "x-assignment": assignment?.id ?? "" });
 }
-

@@ -195,6 +195,8 @@ test("a copied brand has each job once, and doesn't repeat what its original may
     });
   assert.deepEqual(fires(original), ["active 1", "done 1", "active 1"]);
   assert.deepEqual(fires(copied), ["active 0", "failed 0", "active 1"]);
+  const bell = JSON.stringify(await dataOf(ownerIn(server, workspace_id).get("/v1/notifications")));
+  assert.match(bell, /定时「一次」导入之前就到点了/);
 });
 
 test("the keys of people arrive under another data key, and media about somebody erased since stay out", async (t) => {

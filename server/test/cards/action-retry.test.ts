@@ -12,6 +12,11 @@ import { addModelSource, scratchDirectory, startTestServer } from "../../src/tes
 import { work } from "../../src/work/feature.ts";
 import { sentText } from "../assistant/chat-kit.ts";
 
+const PNG = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==",
+  "base64",
+);
+
 test("an action that keeps failing is diagnosed, and the matter's next run is warned until it succeeds", async (t) => {
   const server = await startTestServer(t);
   const { person_id, workspace_id, assignment_id } = server.owner;
@@ -47,6 +52,11 @@ test("an action that keeps failing is diagnosed, and the matter's next run is wa
     /连续第 2 次同一目标：post \/ post:lamps.*高危防重发.*推荐下一步：先选标签/s,
   );
   const reopened = await brand().use(actionRetry);
+  writeFileSync(fail_shot_path, PNG);
+  await server.waitForEvent("run.completed");
+  model.answers.push({ text: JSON.stringify(plan) });
+  await reopened.recordFailure({ ...attempt, actor, evidence: { ...evidence, clicked: false } });
+  assert.match(JSON.stringify(model.requests[2]?.body), /image\/png/);
   reopened.recordSuccess(attempt);
   assert.equal(reopened.getActiveRetryForScope(matter.id), undefined);
 });

@@ -2,17 +2,20 @@ import assert from "node:assert/strict";
 import { test, type TestContext } from "node:test";
 import type { CardView, Page } from "@plenvaro/api";
 import type { CardTranslation, RevisionResult } from "@plenvaro/api/routes/cards/lifecycle";
-import type { JsonObject } from "@plenvaro/contracts";
+import type { ApprovalItem, JsonObject } from "@plenvaro/contracts";
 import { membersOf } from "@plenvaro/contracts/cards";
 import { Hold, type ScriptEntry } from "@quorvane-ai/kiv-llm-client/testing";
 import { computeApprovedDraftHash } from "../../src/cards/index.ts";
 import { cardRevision } from "../../src/cards/revision/feature.ts";
 import { operatorSentences, splitTaughtLine } from "../../src/cards/revision/index.ts";
+import type { Rewriter } from "../../src/cards/revision/rewriter.ts";
 import type { NoteInput, StagedNotes } from "../../src/cards/revision/staged-notes.ts";
 import { defineFeature } from "../../src/index.ts";
 import { addModelSource, dataOf, givePosition, sample, startTestServer, until } from "../../src/testing/index.ts";
 import { work } from "../../src/work/feature.ts";
 import { sentText } from "../assistant/chat-kit.ts";
+import { addAgent, automationsOf, SENDING } from "../automation/kit.ts";
+import { settled as timelineWhenIdle } from "../runs/run-kit.ts";
 import { cardAt, cardsOf, decide, draftFor, ended, WINDOW_MS } from "./card-kit.ts";
 
 const FIRST = "Hello, thank you for your order. It is with the carrier.";
@@ -192,6 +195,52 @@ test("a schedule's card is handed to a run on its matter, and makes way", async 
   assert.deepEqual([(await revise(id)).outcome, brand.cards.require(id).state], ["handed_to_run", "withdrawn"]);
   await until(() => model.requests.length > 0);
   assert.match(sentText(model.requests[0]), /他要改的：改到十点/);
+});
+
+test("an automation that is changed from its card comes back on a card of its own", async (t) => {
+  const server = await startTestServer(t);
+  const { owner } = server;
+  const ask = await addAgent(t, owner);
+  const { matter_id } = await ask("看看欠款", "schedule_create", SENDING);
+  const [first = assert.fail()] = await automationsOf(owner);
+  ask.plan("schedule_create", { ...SENDING, weekly: { time: "10:00:00", weekdays: [1] } });
+  await dataOf(owner.post(`/v1/approvals/${first.approval}/revise`, { feedback: "改成每周一十点" }));
+  await timelineWhenIdle(owner, matter_id);
+  await server.advance(0);
+  const living = (await automationsOf(owner)).filter(({ state }) => state !== "cancelled");
+  assert.deepEqual(
+    living.map(({ id, state, approval = "" }) => [id === first.id, state, cardsOf(server).get(approval)?.state]),
+    [[false, "paused", "pending"]],
+  );
+});
+
+test("a rewriter may bring its own draft, or do the whole revision", async (t) => {
+  const on = (id: string) => ({
+    id,
+    channel: id,
+    match: ({ payload }: ApprovalItem) => membersOf(payload).channel === id,
+  });
+  const whole = { outcome: "not_rewritten", message: "自己改的。" } as const;
+  const rewriters: Rewriter[] = [
+    { ...on("drafts"), draft: async (_, { text }) => ({ ok: true, draft: { text } }) },
+    { ...on("throws"), draft: () => Promise.reject(new Error("/srv/keys is locked")) },
+    { ...on("runs"), run: async () => whole },
+  ];
+  const server = await startTestServer(t, { features: [defineFeature({ name: "writer", cards: { rewriters } })] });
+  const results = [];
+  for (const { channel } of rewriters) {
+    const { id } = await cardsOf(server).propose(draftFor([server.owner], { channel, body: { text: FIRST } }));
+    const { message } = await dataOf(
+      server.owner.post<RevisionResult>(`/v1/approvals/${id}/revise`, { feedback: SECOND }),
+    );
+    assert.doesNotMatch(message, /srv/);
+    results.push([message === whole.message, membersOf(membersOf(cardsOf(server).require(id).payload).body).text]);
+  }
+  assert.deepEqual(results, [
+    [false, SECOND],
+    [false, FIRST],
+    [true, FIRST],
+  ]);
 });
 
 test("only a reply's last line is its lesson, and talk to the operator is told from the draft", () => {

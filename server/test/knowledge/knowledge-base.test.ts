@@ -37,15 +37,16 @@ test("a member proposes, the owner puts in force, and a run finds only what its 
   await dataOf(owner.patch(`${CARDS}/${id}`, { statement: "保修期是三年" }));
   await server.restart();
 
-  let shown = "";
+  let shown: string[] = [];
   model.answers.push({ toolCalls: [{ name: "search_policies", arguments: { query: "保修" } }] }, ({ body }) => {
-    shown = JSON.stringify(body.messages);
+    shown = (body.messages as unknown[]).map((message) => JSON.stringify(message));
     return { text: "三年。" };
   });
   const { matter } = await dataOf(member.post<{ matter: Matter }>("/v1/matters", { brief: "保修多久？" }));
   await server.waitForEvent("run.completed", { subject: matter.id });
-  assert.match(shown, /保修期是三年/);
-  assert.doesNotMatch(shown, /八元/);
+  // The prompt holds the library too, so only the last message shows what the tool found.
+  assert.match(shown.at(-1) ?? "", /保修期是三年/);
+  assert.doesNotMatch(shown.join(), /八元/);
 
   await dataOf(owner.post(`${CARDS}/${id}/disable`));
   assert.deepEqual(await found(member, "保修"), []);

@@ -8,6 +8,7 @@ import { creditsLowNotification, zudReasonOf } from "../../src/notifications/ind
 import { runEndedNotification, type RunEndRecord } from "../../src/notifications/runs/run-ended.ts";
 import { personalCard } from "../../src/organizations/org-cards.ts";
 import { dataOf, sample, startTestServer, type Client } from "../../src/testing/index.ts";
+import { work } from "../../src/work/feature.ts";
 import { brandOf, liveOf, openMatter, startWithModel } from "../runs/run-kit.ts";
 
 function bellOf(person: Client, query = ""): Promise<BellPage> {
@@ -96,6 +97,21 @@ for (const isWatching of [false, true]) {
     assert.deepEqual(await textsOf(owner), isWatching ? [] : ["「A matter」跑完了"]);
   });
 }
+
+test("the end of a run that a customer's message started is no news", async (t) => {
+  const answer = Promise.withResolvers<{ text: string }>();
+  const { server, owner, model } = await startWithModel(t, [() => answer.promise]);
+  const { person_id, assignment_id } = owner;
+  const matters = (await brandOf(server).use(work)).work;
+  const { id } = matters.createMatter({ kind: "conversation", title: "与 Ann 的往来", position_id: assignment_id });
+  await matters.run(id, { person_id, assignment_id, brief: "Where is my order?" });
+  await model.received(1);
+  await server.advance(60_000);
+  answer.resolve({ text: "在路上" });
+  await server.waitForEvent("run.completed");
+  await server.advance(0);
+  assert.deepEqual(await textsOf(owner), []);
+});
 
 test("which ends of a run are news", () => {
   const end: RunEndRecord = {

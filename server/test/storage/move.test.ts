@@ -9,7 +9,14 @@ import { freePort, startTestPostgres } from "@plenvaro/core/test-postgres";
 import { requestRestore, type Feature } from "@plenvaro/server";
 import { backupDirOf } from "../../src/backup/index.ts";
 import { humanBucketError, humanPgError } from "../../src/storage/connection-tests.ts";
-import { dataOf, startChildServer, startTestServer, until, type Client, type TestServer } from "../../src/testing/index.ts";
+import {
+  dataOf,
+  startChildServer,
+  startTestServer,
+  until,
+  type Client,
+  type TestServer,
+} from "../../src/testing/index.ts";
 import { backUp } from "../backup/backup-kit.ts";
 import { resultOf } from "../brand-move/move-kit.ts";
 import { addContact, blobsOf, contactsOf, crm, textOfBlob } from "./storage-kit.ts";
@@ -137,8 +144,15 @@ test("a data store in PostgreSQL is in backups and upgrade backups, and restores
   const [beforeUpgrade = ""] = globSync(join(backupDirOf({}, dataDir), "upgrade-*"));
   await addContact(server, "dora");
   await restore(beforeUpgrade);
-  assert.deepEqual([await emails(), await kindsInUse(server)], [["anna", "ben", "cara"], ["postgres", "local"]]);
+  assert.deepEqual(
+    [await emails(), await kindsInUse(server)],
+    [
+      ["anna", "ben", "cara"],
+      ["postgres", "local"],
+    ],
+  );
   assert.ok(globSync(join(dataDir, "replaced/*/data.db")).some((kept) => readFileSync(kept).includes("contacts:dora")));
+  assert.deepEqual(globSync("data.db*", { cwd: dataDir }), []);
   await restore(afterMove.out);
 
   const source = await startTestServer(t, { features: [crm] });

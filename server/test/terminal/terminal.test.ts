@@ -22,7 +22,7 @@ test("a command sees none of the server's keys, and can't write where it didn't 
   const commands = [
     running("env; cat /proc/*/environ | tr '\\0' '\\n' | grep -c SHOP_; node -p 6*7"),
     running("echo hi > made.txt"),
-    running("ls ../../..; cat ../../../keys.json; ls"),
+    running("ls ../../..; cat ../../../keys.json 2>&1; ls"),
     running("rm -rf ../../.."),
     running("c=tou; ${c}ch ~/sly"),
     running("echo begun; sleep 600 & sleep 600", { timeout_seconds: 1 }),

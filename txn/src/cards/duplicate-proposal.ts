@@ -3,6 +3,7 @@ import {
   canonicalJson,
   type ApprovalInput,
   type ApprovalItem,
+  type ApprovalState,
   type CreationContext,
   type JsonValue,
 } from "@plenvaro/contracts";
@@ -12,6 +13,12 @@ import { finalPayload, snapshotPayload } from "../execution/execution-snapshot.t
 import type { TxnRuntime } from "../runtime.ts";
 import { isExecutable } from "./cards.ts";
 import { recordOf } from "./payload.ts";
+
+/** A draft in one of these states may still leave, or has left without anybody knowing. */
+const UNSETTLED: ReadonlySet<ApprovalState> = new Set([
+  ...APPROVED_APPROVAL_STATES,
+  ...(["applying", "apply_failed", "deferred"] as const),
+]);
 
 /** The card with the same key and content that is approved and not applied yet. A second one would do the same twice. */
 export function approvedDuplicateOf(runtime: TxnRuntime, input: ApprovalInput): ApprovalItem | undefined {
@@ -27,6 +34,21 @@ export function approvedDuplicateOf(runtime: TxnRuntime, input: ApprovalInput): 
       const context = runtime.store.getContext(item.id);
       return [item.payload, finalPayload(item)].some((payload) => contentOf(item, payload, context) === proposed);
     });
+}
+
+/**
+ * Whether a draft says what an earlier card with its key said, or could leave beside one. Only a person can tell whether
+ * that is meant: the text may have been sent already, or refused.
+ */
+export function repeatsEarlierDraft({ store }: TxnRuntime, input: ApprovalInput): boolean {
+  const { workspace_id, kind, dedupe_key } = input;
+  if (kind !== "outbound_draft" || dedupe_key === undefined) return false;
+  const wordsOf = (payload: JsonValue): string => canonicalJson(recordOf(payload)?.body ?? snapshotPayload(payload));
+  const words = wordsOf(input.payload);
+  return store.listApprovals({ workspace_id, kind, dedupe_key }).some((item) => {
+    const mayHaveLeft = item.apply?.attempts.at(-1)?.result === "unknown";
+    return UNSETTLED.has(item.state) || mayHaveLeft || wordsOf(item.payload) === words;
+  });
 }
 
 function contentOf(

@@ -23,6 +23,14 @@ export function normalizeCreateInput(input: ApprovalInput): Proposal["input"] {
   };
 }
 
+/** The proposal under the level and the mandate that hold at this moment. */
+export function underCurrentTerms({ live, ...input }: ApprovalInput): ApprovalInput {
+  if (!live || !input.automation) return input;
+  const { level, mandate_check = input.automation.mandate_check } = live.termsNow?.() ?? {};
+  const level_at_creation = live.signal?.aborted || level === "L1" ? "L1" : input.automation.level_at_creation;
+  return { ...input, automation: { ...input.automation, level_at_creation, mandate_check } };
+}
+
 /** The payload as the card carries it: with a view of it that is safe to show, where it holds sensitive values. */
 export function payloadOfCard(payload: JsonValue, { redaction_preview }: Precheck): JsonValue {
   const record = recordOf(payload);

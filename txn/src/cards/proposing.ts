@@ -12,10 +12,10 @@ import { autoApprovable } from "./auto-approval.ts";
 import { expiryOf } from "./card-lifetime.ts";
 import { provenanceOf, snapshotOf } from "../execution/execution-snapshot.ts";
 import { assertOwnChanges, linkCard, supersedeChange, writeApprovedMarker } from "../changes/linked-change.ts";
-import { approvedDuplicateOf } from "./duplicate-proposal.ts";
+import { approvedDuplicateOf, repeatsEarlierDraft } from "./duplicate-proposal.ts";
 import { changeIdOf } from "./payload.ts";
 import { isBlocked, runPrecheck } from "./precheck.ts";
-import { normalizeCreateInput, payloadOfCard, type Proposal } from "./proposal.ts";
+import { normalizeCreateInput, payloadOfCard, underCurrentTerms, type Proposal } from "./proposal.ts";
 import { updateRevision } from "./revising.ts";
 import { route, routingFor } from "./routing.ts";
 import type { Announce, TxnRuntime } from "../runtime.ts";
@@ -30,6 +30,8 @@ export async function create(
   complete: (input: ApprovalInput) => ApprovalInput = (proposed) => proposed,
 ): Promise<ApprovalItem> {
   const precheck = runPrecheck(input);
+  // Should that card be closed meanwhile, what was meant as its next version must not pass alone on a new one.
+  const wasRevision = openCardLike(runtime, input) !== undefined;
   const outward = await runtime.opts.outward?.check(input);
   const gate = isBlocked(precheck) ? undefined : await runtime.opts.gate?.(input);
   const routing = await routingFor(runtime, input);
@@ -46,11 +48,12 @@ export async function create(
     if (duplicate) return duplicate;
     // First, since `complete` counts what other changes hold of the budget.
     if (open) supersedeChange(runtime, announce, open, input);
-    const completed = complete(input);
+    const completed = underCurrentTerms(complete(input));
     const proposal = proposalOf(gate?.judge(completed) ?? completed);
+    const passesAlone = !open && !wasRevision && mandateApproves(runtime, proposal);
     const card = open
       ? updateRevision(runtime, announce, open, proposal)
-      : createCard(runtime, announce, proposal, mandateApproves(runtime, proposal) ? "auto_approved" : "pending");
+      : createCard(runtime, announce, proposal, passesAlone ? "auto_approved" : "pending");
     gate?.record?.(card);
     return card;
   });
@@ -70,7 +73,8 @@ function mandateApproves(runtime: TxnRuntime, { input, precheck, outward }: Prop
   // The mandate approves only the change that is being staged with this very card.
   const isFresh =
     change?.status === "staged" && change.approval_item_id === undefined && change.id === changeIdOf(input);
-  return autoApprovable({ input, precheck, outward, change: isFresh ? change : undefined });
+  const isApprovable = autoApprovable({ input, precheck, outward, change: isFresh ? change : undefined });
+  return isApprovable && !repeatsEarlierDraft(runtime, input);
 }
 
 function createCard(runtime: TxnRuntime, announce: Announce, proposal: Proposal, wanted: ApprovalState): ApprovalItem {
@@ -107,7 +111,7 @@ function approveByMandate(runtime: TxnRuntime, announce: Announce, item: Approva
 
 /** The card of a proposal. State, decision and deliveries are set here, whatever the proposal claims. */
 function materialize(runtime: TxnRuntime, { input, precheck, outward }: Proposal, state: ApprovalState): ApprovalItem {
-  const { context = {}, automation, links, expires_at, ...members } = input;
+  const { context = {}, automation, links, expires_at, live: _live, ...members } = input;
   const now = runtime.now();
   const card = {
     ...members,

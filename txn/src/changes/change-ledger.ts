@@ -67,7 +67,7 @@ function capOf({ mandate }: ChangeInput, name: string): number | undefined {
 
 function changeOf(runtime: TxnRuntime, input: ChangeInput): ChangeRecord {
   const { mandate: _mandate, level: _level, provenance: _provenance, approval: _approval, ...members } = input;
-  const { record_version: _version, autonomy: _autonomy, risk_class, ...change } = members;
+  const { record_version: _version, autonomy: _autonomy, live: _live, risk_class, ...change } = members;
   const now = runtime.now();
   return {
     ...change,
@@ -113,6 +113,7 @@ function cardOf(input: ChangeInput, change: ChangeRecord, record_version: string
     },
     priority: "queue",
     automation: { level_at_creation: input.level },
+    live: input.live,
     context: { ...input.autonomy, change_id: change.id, record_version, mandate_hash: mandateHash(input.mandate) },
   };
 }

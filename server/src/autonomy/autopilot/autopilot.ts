@@ -4,6 +4,7 @@ import type { ApprovalItem, EventActor } from "@plenvaro/contracts";
 import { autopilotOutcomeOf, evaluateAutopilot, type Assignment } from "@plenvaro/roles";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 import type { Brand } from "../../assembly/brand.ts";
+import { wasApprovedUnseen } from "../../cards/index.ts";
 import { notifications } from "../../notifications/feature.ts";
 import { AUTONOMY_ACTOR } from "../question-card.ts";
 import { AUTOPILOT_FILE } from "../slots.ts";
@@ -42,8 +43,8 @@ export function createAutopilot(brand: Brand, allScopes: readonly AutopilotScope
     const ids = cards.idsOf({ person_id, position_id, kind: "staged_change", order: "ended", limit: CARDS_READ });
     const history = cards.getMany(ids).flatMap((card) => {
       const entry = autopilotOutcomeOf(card);
-      // Until it is applied, an approval can still be taken back or fail.
-      const isUnproven = entry?.outcome === "approved" && card.state !== "applied";
+      // Until it is applied, an approval can still be taken back or fail. One that nobody read proves nothing.
+      const isUnproven = entry?.outcome === "approved" && (card.state !== "applied" || wasApprovedUnseen(card));
       return entry && !isUnproven && isCardOf(position, scope, card) ? [entry] : [];
     });
     const { off_at } = records.get(position.id, scope.id);

@@ -28,7 +28,10 @@ export function autopilotOnCards(brand: Brand, autopilot: Autopilot) {
       const isLowRisk = (change.risk_class ?? "low") === "low" && !change.money;
       if (!position || change.created_by.kind !== "agent" || !isLowRisk) return change;
       const scope = scopesOf(position).find((offered) => isInScope(offered, change) && isOn(position, offered));
-      return scope ? { ...change, level: "L3", risk_class: "low", autonomy: { autopilot_scope: scope.id } } : change;
+      if (!scope) return change;
+      // The action's own level no longer counts. A stop of the run still does.
+      const live = { signal: change.live?.signal };
+      return { ...change, level: "L3", risk_class: "low", autonomy: { autopilot_scope: scope.id }, live };
     },
 
     /** For a change that was lifted: the scope may have been turned off while its card was being made. */

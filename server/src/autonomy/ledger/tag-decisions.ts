@@ -45,6 +45,9 @@ export function tagDecisionsIn(store: Store) {
   const setNegative = store.prepare(
     "UPDATE tag_decisions SET external_outcome = 'negative', external_note = ?, external_at = ? WHERE id = ?",
   );
+  const latest = store.prepare<{ card_id: string | null }>(`SELECT card_id FROM tag_decisions
+    WHERE rowid = (SELECT max(rowid) FROM tag_decisions WHERE workspace_id = ?) AND human_outcome = 'pending'`);
+  const remove = store.prepare("DELETE FROM tag_decisions WHERE card_id = ?");
 
   function decisionOf(row: SqlRow): TagDecision {
     const decision = { ...withoutNulls(row), risk_flagged: row.risk_flagged === 1 } as TagDecision;
@@ -69,6 +72,12 @@ export function tagDecisionsIn(store: Store) {
       const sample_summary = input.sample_summary && sealer.encText(TABLE, id, "sample_summary", input.sample_summary);
       replace.run(...cellsOf({ ...decision, sample_summary }, COLUMNS));
       return decision;
+    },
+
+    /** A row is stored just before its card, in another file. So a kill can leave a brand's latest row without one. */
+    dropRowOfLostCard(workspace_id: string, isStored: (card_id: string) => boolean): void {
+      const card_id = latest.get(workspace_id)?.card_id;
+      if (card_id && !isStored(card_id)) remove.run(card_id);
     },
 
     /** The oldest first. */

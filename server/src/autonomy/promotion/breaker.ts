@@ -1,4 +1,6 @@
 import { isOpenApproval, MANDATE_DECIDER, type ApprovalItem } from "@plenvaro/contracts";
+import { membersOf } from "@plenvaro/contracts/cards";
+import { firstRefusedDraftOf, wasApprovedUnseen } from "../../cards/index.ts";
 import type { TagDecision } from "../ledger/records.ts";
 import type { CardOutcome } from "../ledger/tag-decisions.ts";
 import { extractAutonomyText } from "../tags/card-text.ts";
@@ -25,10 +27,17 @@ export function tripBreaker(
   demoteTagWithAudit(deps, { workspace_id, role_id, tag_key, reason, at: now });
 }
 
-function outcomeOf({ id: card_id, state, payload, decision, updated_at }: ApprovalItem): CardOutcome {
+function outcomeOf(card: ApprovalItem): CardOutcome {
+  const { id: card_id, state, payload, decision, updated_at } = card;
   if (!decision) return { card_id, action: state, decided_at: updated_at };
-  const [before_text, after_text] = [extractAutonomyText(payload), extractAutonomyText(decision.edited_payload)];
+  const { action, at: decided_at, edited_payload } = decision;
+  if (wasApprovedUnseen(card)) return { card_id, action: "unseen", decided_at };
+  const [shown, approved] = [extractAutonomyText(payload), extractAutonomyText(edited_payload ?? payload)];
   // An edit that left the words alone changed a figure or a recipient. It has no measure, and counts as a whole one.
-  const texts = before_text === after_text ? {} : { before_text, after_text };
-  return { card_id, action: decision.action, decided_at: decision.at, ...texts };
+  if (action === "approve_edited" && shown === approved) return { card_id, action, decided_at };
+  // Having a draft written again is editing it: the first one is what would have left without a person.
+  const body = firstRefusedDraftOf(card);
+  const before_text = body ? extractAutonomyText({ ...membersOf(payload), body }) : shown;
+  const counted = body && action === "approve" ? "approve_edited" : action;
+  return { card_id, action: counted, decided_at, before_text, after_text: approved };
 }

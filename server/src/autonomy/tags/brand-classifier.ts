@@ -7,7 +7,7 @@ import type { AskModel } from "./classify.ts";
 const DEADLINE_MS = 20_000;
 
 /** Asks the brand's decision model on the account of the position that proposes. */
-export function modelFor(brand: Brand, { role_id = "", proposer, evidence }: ApprovalInput): AskModel {
+export function modelFor(brand: Brand, { role_id = "", proposer, evidence, live }: ApprovalInput): AskModel {
   return async (request) => {
     const meta = {
       workspace_id: brand.id,
@@ -19,11 +19,12 @@ export function modelFor(brand: Brand, { role_id = "", proposer, evidence }: App
     try {
       const brandModels = await brand.use(models);
       if (!brandModels.configured()) return undefined;
-      const signal = AbortSignal.any([brand.disposal, AbortSignal.timeout(DEADLINE_MS)]);
+      const stops = live?.signal ? [brand.disposal, live.signal] : [brand.disposal];
+      const signal = AbortSignal.any([...stops, AbortSignal.timeout(DEADLINE_MS)]);
       return await brandModels.gateway().decide({ ...request, purpose: "autonomy_tag", meta, signal });
     } catch (error) {
       // The keyword rules take over, and a card that they tagged goes to a person.
-      brand.server.report("classifying a card", error);
+      if (!live?.signal?.aborted) brand.server.report("classifying a card", error);
       return undefined;
     }
   };

@@ -36,6 +36,7 @@ export interface CopySource {
 export interface BrandCopy {
   workspace_id: string;
   recordsKey: Uint8Array | undefined;
+  dataKey?: Uint8Array | undefined;
   purpose: "cloud" | "move";
 }
 
@@ -56,7 +57,7 @@ export async function planBackup(source: CopySource, blobDir: string, backupDir:
 
 /** One brand, laid out as the startup brand of a directory of its own. Only what is declared, and no blobs. */
 export async function planBrandCopy(source: CopySource, copy: BrandCopy): Promise<CopyPlan> {
-  const { workspace_id, recordsKey, purpose } = copy;
+  const { workspace_id, recordsKey, dataKey, purpose } = copy;
   const plan: CopyPlan = { entries: [], warnings: [] };
   // The cloud copy of a server with one brand keeps what is no brand's too, such as its settings and sessions.
   const isWhole = purpose === "cloud" && brandsIn(source.dataDir).length === 1;
@@ -70,7 +71,7 @@ export async function planBrandCopy(source: CopySource, copy: BrandCopy): Promis
     const file = declarationOf(name, isDir, source.files);
     if (!file || name === BRANDS_DIRECTORY || name === BLOBS_DIRECTORY) continue;
     if (purpose === "cloud" && file.cloud === false) continue;
-    const treatment: CopyTreatment = { recordsKey, scrubs: (purpose === "cloud" && file.cloud) || undefined };
+    const treatment: CopyTreatment = { recordsKey, dataKey, scrubs: (purpose === "cloud" && file.cloud) || undefined };
     if (isWhole || file.of === "brand") await addTree(plan, abs, name, { entryClass, ...(!isDir && { treatment }) });
     else if (entryClass === "shared-db" && file.brandRows !== false) {
       const only = { workspace_id, rules: file.brandRows };

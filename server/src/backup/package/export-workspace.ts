@@ -1,5 +1,5 @@
 import { mkdir, rename, rm, stat, statfs } from "node:fs/promises";
-import { dirname, join, resolve } from "node:path";
+import { dirname, resolve } from "node:path";
 import type { Clock } from "@plenvaro/core";
 import { syncDirectory } from "@quorvane-ai/kiv-util-fs";
 import type { Feature } from "../../assembly/feature.ts";

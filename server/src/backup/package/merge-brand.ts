@@ -67,12 +67,18 @@ export function mergeStores(merge: Omit<BrandMerge, "files"> & { stores: StoreMe
       continue;
     }
     if (isHere) vacuumInto(join(dataDir, name), join(into, name));
-    for (const directory of [into, staged]) bringUpToDate(directory, name, migrations);
-    using target = openCopy(join(into, name));
-    using source = openCopy(join(staged, name));
-    if (migrations.length === 0) addMissingTables(target, source);
-    replaceBrand(target, source, rules, workspace_id);
+    mergeStore(into, staged, { name, migrations, rules }, workspace_id);
   }
+}
+
+/** Puts the brand's rows of the store in `staged` into the copy of that store in `into`. */
+export function mergeStore(into: string, staged: string, store: StoreMerge, workspace_id: string): void {
+  const { name, migrations, rules } = store;
+  for (const directory of [into, staged]) bringUpToDate(directory, name, migrations);
+  using target = openCopy(join(into, name));
+  using source = openCopy(join(staged, name));
+  if (migrations.length === 0) addMissingTables(target, source);
+  replaceBrand(target, source, rules, workspace_id);
 }
 
 /** For a store that makes its tables at their first use. Preparing runs one statement, whatever the text holds. */

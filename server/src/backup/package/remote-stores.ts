@@ -1,11 +1,14 @@
+import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { Feature, RemoteStore } from "../../assembly/feature.ts";
 import type { Server } from "../../assembly/server.ts";
+import { readImported } from "../after-import.ts";
 import { filesOf } from "../directory/classes.ts";
 import { makeStaging, stampOf } from "../directory/layout.ts";
 import { move } from "../directory/swap.ts";
 import { REPLACED_DIRECTORY } from "../files.ts";
-import { mergeStores } from "./merge-brand.ts";
+import { vacuumInto } from "../stores/store-copy.ts";
+import { mergeStore } from "./merge-brand.ts";
 
 /** By name, the files into which the stores that lie elsewhere were written. */
 export function fetchStores(server: Server, directory: string): Promise<Map<string, string>> {
@@ -25,20 +28,22 @@ export async function fetchEach(
 }
 
 /**
- * An import writes only files. Where the store that is in use lies elsewhere, the brand's rows go on from its file to
- * there, and a copy of what was there is kept. It can be repeated.
+ * An import writes only files. Where the store in use lies elsewhere, the imported brands' rows go on from their file to
+ * there, and a copy of what was there is kept. The file goes last: left in place, it would get into a package that
+ * fetches nothing, and from there over newer rows.
  */
-export async function forwardImported(server: Server, workspace_id: string, arrived: readonly string[]): Promise<void> {
+export async function forwardImported(server: Server): Promise<void> {
   const { directory: dataDir, clock } = server;
+  const { brands, files } = readImported(dataDir);
   for (const [name, { elsewhere, migrations = [], brandRows: rules }] of filesOf(server.features)) {
-    if (!elsewhere || !arrived.includes(name)) continue;
-    using fetched = makeStaging(dataDir);
-    if (!(await elsewhere.fetchInto(join(fetched.path, name), server))) continue;
+    if (!elsewhere || !files.includes(name) || !existsSync(join(dataDir, name))) continue;
     using merged = makeStaging(dataDir);
-    const stores = [{ name, migrations, rules }];
-    mergeStores({ dataDir: fetched.path, workspace_id, staged: dataDir, into: merged.path, stores });
-    const kept = join(dataDir, REPLACED_DIRECTORY, `${stampOf(clock.now())}-${basename(fetched.path)}`);
-    move(join(fetched.path, name), join(kept, name));
-    await elsewhere.replaceWith(join(merged.path, name), server);
+    const path = join(merged.path, name);
+    if (!(await elsewhere.fetchInto(path, server))) continue;
+    const kept = join(dataDir, REPLACED_DIRECTORY, `${stampOf(clock.now())}-${basename(merged.path)}`);
+    vacuumInto(path, join(kept, name));
+    for (const workspace_id of brands) mergeStore(merged.path, dataDir, { name, migrations, rules }, workspace_id);
+    await elsewhere.replaceWith(path, server);
+    move(join(dataDir, name), join(kept, "imported", name));
   }
 }

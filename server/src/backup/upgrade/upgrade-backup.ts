@@ -14,7 +14,10 @@ export const UPGRADE_BACKUP_KEEP = 3;
 const UPGRADE_BACKUP = /^upgrade-[\dTZ]+-from-.+\.zip$/;
 
 /** Gives the package's path. */
-export async function takeUpgradeBackup(directory: DataDirectory & StoppedServer, previousRelease = "unknown"): Promise<string> {
+export async function takeUpgradeBackup(
+  directory: DataDirectory & StoppedServer,
+  previousRelease = "unknown",
+): Promise<string> {
   const { dataDir, env, clock } = directory;
   const outDir = backupDirOf(env, dataDir);
   const name = `upgrade-${stampOf(clock.now())}-from-${previousRelease.replace(/[^\w.-]/g, "_") || "unknown"}.zip`;
@@ -26,7 +29,11 @@ export async function takeUpgradeBackup(directory: DataDirectory & StoppedServer
     release: previousRelease,
     out: join(outDir, name),
     fetchStores: (into) =>
-      fetchEach(directory.features, into, async (store, path, file) => !arrived.includes(file) && store.fetchBeforeStart(path, directory)),
+      fetchEach(
+        directory.features,
+        into,
+        async (store, path, file) => !arrived.includes(file) && store.fetchBeforeStart(path, directory),
+      ),
   });
   writeBackupWarnings(dataDir, warnings);
   await prunePackages(outDir, (each) => UPGRADE_BACKUP.test(each), UPGRADE_BACKUP_KEEP, basename(out));

@@ -57,7 +57,8 @@ export async function fitInNow(fitting: Fitting): Promise<IdMap> {
     countCollisions(live, join(staged, name), rules, workspace_id) > 0;
   for (const { name, rules } of asCopy || shared.some(collides) ? shared : []) {
     for (const id of stagedIds(join(staged, name), rules, workspace_id)) {
-      if (id === workspace_id || id.length < SHORTEST_REPLACED) continue;
+      // One that is made from the brand's id follows it. Given another, a job's task would be set up a second time.
+      if (id.includes(workspace_id) || id.length < SHORTEST_REPLACED) continue;
       const next = name === EVENTS_FILE ? deriveEventId(id, salt) : deriveId(id, salt);
       (/^\w+$/.test(id) ? map.exact : map.subs).set(id, next);
     }

@@ -59,7 +59,10 @@ export async function importBrand(server: Server, order: ImportOrder, job: JobCo
   const skipped = await stageRecords(set.info, staged, files, job);
   using fetching = makeStaging(dataDir);
   const fetched = await fetchStores(server, fetching.path);
-  const stores = storesIn(staged, files).map((store) => ({ ...store, live: fetched.get(store.name) ?? join(dataDir, store.name) }));
+  const stores = storesIn(staged, files).map((store) => ({
+    ...store,
+    live: fetched.get(store.name) ?? join(dataDir, store.name),
+  }));
   const map = await fitIn({ dataDir, staged, workspace_id: source_id, asCopy, importer_id, stores }, job.signal);
   const rewrite = reidText(map);
   const workspace_id = map.subs.get(source_id) ?? source_id;

@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { assertKey } from "@plenvaro/blob";
 import { readTextFile, writeJsonFile } from "@plenvaro/core";
+import { DataError } from "@plenvaro/data";
 import type { Brand } from "../../assembly/brand.ts";
 import type { DeclaredFiles } from "../../assembly/files.ts";
 import { classifyTopLevel, isInsidePath, move, walk } from "../../backup/index.ts";
@@ -50,12 +51,16 @@ export async function stageMedia(
 export async function bringMedia(brand: Brand, staged: string): Promise<void> {
   const blobs = JSON.parse(readTextFile(join(staged, BLOB_LIST)) ?? "[]") as PackedBlob[];
   for (const [index, { key, subject_ref, content_type, filename, extra }] of blobs.entries()) {
-    await brand.blobs.put(key, await readFile(join(staged, "blobs", String(index))), {
+    const putting = brand.blobs.put(key, await readFile(join(staged, "blobs", String(index))), {
       workspace_id: brand.id,
       extra,
       ...(subject_ref && { subject_ref }),
       ...(content_type && { content_type }),
       ...(filename && { filename }),
+    });
+    await putting.catch((error: unknown) => {
+      // Whom it is about has been erased since the package was made.
+      if (!(error instanceof DataError && error.code === "conflict")) throw error;
     });
   }
   for await (const { rel, abs } of walk(join(staged, "files"), "")) move(abs, join(brand.directory, rel));

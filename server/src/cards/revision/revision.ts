@@ -6,18 +6,17 @@ import type { Brand } from "../../assembly/brand.ts";
 import { cards } from "../feature.ts";
 import { actingFor } from "../index.ts";
 import { createCardToolCaller } from "./card-tools.ts";
+import { AUTOMATIC_FEEDBACK } from "./earlier-drafts.ts";
 import { notRewritten } from "./not-rewritten.ts";
 import { createCardReviser } from "./reviser.ts";
 import { settleStagedOnDecided, stagedNotesOf } from "./staged-notes.ts";
 
-/** Later passes tell a system's redraft from a person's request by its first words. */
-const STALE_REDRAFT_ASK =
-  "（系统自动）这一稿放了很久还没有人批。按现在的时间重写一遍：意思不变，过时的日期和说法改掉，不加新的承诺。";
+const STALE_REDRAFT_ASK = `${AUTOMATIC_FEEDBACK}这一稿放了很久还没有人批。按现在的时间重写一遍：意思不变，过时的日期和说法改掉，不加新的承诺。`;
 
 /** What `brand.use(cardRevision)` gives. */
 export interface Revision extends RevisionPort {
   /** For a sweep of cards that have waited too long. It acts for the first holder of the card's role. */
-  redraftStale(card: ApprovalItem, instruction?: string): Promise<"rewritten" | "failed" | "unsupported">;
+  redraftStale(card: ApprovalItem, instruction?: string, for_person?: string): Promise<"rewritten" | "failed" | "unsupported">;
   callTool(call: ToolCall): Promise<ToolResult>;
   settleNotes(card_id: string): Promise<void>;
 }
@@ -47,10 +46,11 @@ export async function createRevision(brand: Brand): Promise<Revision> {
 
     restage: async (caller, id, { feedback }) => reviser.restage({ ...requestOf(caller, id), feedback }),
 
-    async redraftStale(item, text = STALE_REDRAFT_ASK) {
-      const held = brand.server.roles.assignments
+    async redraftStale(item, text = STALE_REDRAFT_ASK, for_person) {
+      const holders = brand.server.roles.assignments
         .listByWorkspace(brand.id)
-        .find(({ role_id, revoked_at }) => role_id === item.role_id && !revoked_at);
+        .filter(({ role_id, revoked_at }) => role_id === item.role_id && !revoked_at);
+      const held = holders.find(({ person_id }) => person_id === for_person) ?? holders[0];
       const actor = held && actingFor(brand, held.person_id, held.role_id);
       const result = actor && (await reviser.revise({ item, text, actor, auto: true }));
       if (!result) return "unsupported";

@@ -22,11 +22,21 @@ type ImageRef = Pick<LibrarySave, "matter_id" | "attachment_id">;
 const MOST_TAGS = 8;
 const TAG_CHARS = 24;
 
+/** The saves that are under way, by matter and attachment. A second click joins the first. */
+const saving = new Map<string, Promise<Attachment | undefined>>();
+
 /** Nothing when the image or its bytes are gone. One that is saved already is not saved again. */
 export async function saveChatImage(deps: ChatImageDeps, input: LibrarySave): Promise<Attachment | undefined> {
-  const { matter_id, attachment_id, by } = input;
   const image = findChatImage(deps.work, input);
   if (!image || image.library?.state === "saved") return image;
+  const key = `${input.matter_id}:${image.id}`;
+  const saved = saving.get(key) ?? saveToLibrary(deps, input, image).finally(() => saving.delete(key));
+  saving.set(key, saved);
+  return saved;
+}
+
+async function saveToLibrary(deps: ChatImageDeps, input: LibrarySave, image: Attachment) {
+  const { matter_id, attachment_id, by } = input;
   const bytes = await deps.attachments.read(matter_id, attachment_id);
   if (!bytes) return undefined;
   const tags = cleanLibraryTags(input.tags ?? image.library?.tags ?? []);

@@ -1,9 +1,11 @@
 import { ApiError } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
+import { recordOf, textOf } from "@plenvaro/contracts/lenient";
 import { cutText, EXTERNAL_FENCE } from "@plenvaro/contracts/text";
-import { type KnowledgeGap, MAX_STATEMENT_CHARS } from "@plenvaro/knowledge";
+import { type GapAnswer, type KnowledgeGap, MAX_STATEMENT_CHARS } from "@plenvaro/knowledge";
+import { LIVE_CARD_STATES } from "../../cards/index.ts";
 import { company } from "../../organizations/company/feature.ts";
-import { addressedToHolder } from "../../schedule/index.ts";
+import { addressedToHolder, withdrawUnanswered } from "../../schedule/index.ts";
 import { type AnswerReview, reviewAnswer } from "./answer-review.ts";
 import { updateAsk } from "./dispatch.ts";
 import type { GapContext } from "./gap-context.ts";
@@ -18,11 +20,18 @@ export type AnswerGap = (
   origin: AnswerOrigin,
 ) => Promise<{ gap: KnowledgeGap; approval_item_id?: string }>;
 
+/** An answer becomes knowledge only by its card, and a gap gets one such card. */
+export interface Answering {
+  record: AnswerGap;
+  /** Closes an open gap whose answer reached its card just before a crash. */
+  recover(gap: KnowledgeGap): void;
+}
+
 const KNOWLEDGE_UPDATE = "knowledge_update";
 
-/** An answer reaches the waiting drafts at once, since a person decides those anyway. Knowledge it becomes by a card. */
-export function createAnswering(context: GapContext, needs: DraftNeeds): AnswerGap {
+export function createAnswering(context: GapContext, needs: DraftNeeds): Answering {
   const { brand, knowledge, asks } = context;
+  const { intake } = knowledge;
   const underWay = new Set<string>();
 
   /** The id of the card that keeps the answer, where one is needed. */
@@ -42,15 +51,16 @@ export function createAnswering(context: GapContext, needs: DraftNeeds): AnswerG
     const topic = gap.subject.type.startsWith("need.") ? gap.subject.key : gap.question;
     const statement = cutText(`问：${topic}\n答：${answer}`, MAX_STATEMENT_CHARS);
     const layer = gap.subject.type === "need.policy" ? "policy" : "fact";
+    const given = { answer, by: idOf(origin), from: nameOf(origin) };
     const card = await brand.cards.propose({
       ...addressedToHolder(decider),
       kind: KNOWLEDGE_UPDATE,
       proposer: { kind: "system", id: "knowledge" },
       title: `记进知识库：${cutText(topic, 60)}`,
       summary: [`${nameOf(origin)}答：${cutText(answer, 300)}`, ...doubtsOf(review)].join("\n"),
-      payload: { form: KNOWLEDGE_UPDATE, statement, layer, candidate_key: topic, gap_id: gap.id, review },
+      payload: { form: KNOWLEDGE_UPDATE, statement, layer, candidate_key: topic, gap_id: gap.id, review, given },
       subject: { object: { type: "knowledge_gap", id: gap.id } },
-      dedupe_key: `${KNOWLEDGE_UPDATE}:${gap.id}`,
+      dedupe_key: cardKeyOf(gap),
     });
     if (card.state === "blocked") throw new ApiError("invalid_input", "答案里有密钥之类不能记下的内容");
     return card.id;
@@ -60,23 +70,54 @@ export function createAnswering(context: GapContext, needs: DraftNeeds): AnswerG
     return "actor" in origin ? brand.server.identity.requirePerson(origin.actor.person_id).name : origin.label;
   }
 
-  return async (gap_id, given, origin) => {
-    const gap = knowledge.intake.requireGap(gap_id);
-    const answer = EXTERNAL_FENCE.sanitizeText(given, MAX_STATEMENT_CHARS).trim();
-    if (gap.status !== "open") throw new ApiError("invalid_input", `缺口已经是 ${gap.status}，不能再答一次`);
+  function close(gap_id: string, { from, ...given }: GapAnswer & { from: string }) {
+    const answered = intake.answerGap(gap_id, given);
+    const ask = asks.get(gap_id);
+    if (ask) updateAsk(context, ask, { state: "answered", answered_from: from });
+    return answered;
+  }
+
+  function recover(gap: KnowledgeGap): void {
+    if (gap.status !== "open" || underWay.has(gap.id)) return;
+    const card = brand.cards.list({ dedupe_key: cardKeyOf(gap) }).find(({ state }) => LIVE_CARD_STATES.has(state));
+    if (!card) return;
+    const { answer, by, from } = recordOf(recordOf(card.payload).given);
+    close(gap.id, { answer: textOf(answer), by: textOf(by), from: textOf(from), approval_item_id: card.id });
+  }
+
+  const record: AnswerGap = async (gap_id, written, origin) => {
+    recover(intake.requireGap(gap_id));
+    const gap = intake.requireGap(gap_id);
+    if (gap.status !== "open") throw closedError(gap);
+    const answer = EXTERNAL_FENCE.sanitizeText(written, MAX_STATEMENT_CHARS).trim();
     if (answer === "") throw new ApiError("invalid_input", "答案不能为空");
     if (underWay.has(gap_id)) throw new ApiError("conflict", "刚有人答了这个问题");
     underWay.add(gap_id);
-    const approval_item_id = await keep(gap, answer, origin).finally(() => underWay.delete(gap_id));
-
-    const by = "actor" in origin ? origin.actor.person_id : (origin.by ?? origin.label);
-    const answered = knowledge.intake.answerGap(gap_id, { answer, by, approval_item_id });
-    const ask = asks.get(gap_id);
-    if (ask) updateAsk(context, ask, { state: "answered", answered_from: nameOf(origin) });
-    // The answer stands whatever becomes of the drafts, and the pass takes up those that are left.
-    await needs.fill().catch((error: unknown) => brand.server.report("redrafting after an answer", error));
-    return answered;
+    try {
+      const approval_item_id = await keep(gap, answer, origin);
+      const current = intake.requireGap(gap_id);
+      if (current.status === "open")
+        return close(gap_id, { answer, by: idOf(origin), from: nameOf(origin), approval_item_id });
+      await withdrawUnanswered(brand, approval_item_id, "system");
+      throw closedError(current);
+    } finally {
+      underWay.delete(gap_id);
+    }
   };
+
+  return { record, recover };
+}
+
+function cardKeyOf({ id }: KnowledgeGap): string {
+  return `${KNOWLEDGE_UPDATE}:${id}`;
+}
+
+function idOf(origin: AnswerOrigin): string {
+  return "actor" in origin ? origin.actor.person_id : (origin.by ?? origin.label);
+}
+
+function closedError({ status }: KnowledgeGap): ApiError {
+  return new ApiError("invalid_input", `缺口已经是 ${status}，不能再答一次`);
 }
 
 function doubtsOf(review: AnswerReview | undefined): string[] {

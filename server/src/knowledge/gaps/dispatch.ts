@@ -2,7 +2,7 @@ import { work as workFeature } from "../../work/feature.ts";
 import { askMessage } from "./ask-words.ts";
 import type { AskAttempt, GapAsk } from "./gap-asks.ts";
 import type { GapContext } from "./gap-context.ts";
-import type { AskChannel, AskRule } from "./routes/ask-rules.ts";
+import { type AskChannel, type AskRule, isSameChannel } from "./routes/ask-rules.ts";
 import { NO_SHEETS, openAskSheet } from "./routes/ask-sheet.ts";
 import { type AskFailure, createGapAskFeishu, NO_FEISHU } from "./routes/feishu.ts";
 
@@ -30,7 +30,7 @@ export function updateAsk({ asks, brand }: GapContext, ask: GapAsk, change: Part
  * before it starts, so that after a crash nothing sends it again by itself.
  */
 export async function dispatch(context: GapContext, ask: GapAsk, rule: AskRule) {
-  // Whoever was asked under an earlier rule may still reply.
+  // Whoever was asked under an earlier rule may still reply, and is not asked twice.
   const attempts = ask.attempts.filter(({ state }) => state === "sent");
   const failures: AskFailure[] = [];
   const store = (all: AskAttempt[]): GapAsk => {
@@ -38,6 +38,7 @@ export async function dispatch(context: GapContext, ask: GapAsk, rule: AskRule) 
     return updateAsk(context, ask, { rule_id: rule.id, attempts: all, state });
   };
   for (const channel of rule.channels) {
+    if (attempts.some((earlier) => isSameChannel(earlier.channel, channel))) continue;
     store([...attempts, { channel, state: "failed", error: UNKNOWN.error }]);
     const sent = await send(context, ask, channel).catch((error: unknown) => {
       context.brand.server.report("asking a colleague", error);

@@ -43,7 +43,15 @@ export async function createGapQuestions(brand: Brand, slots: GapSlots): Promise
   };
   const needs = createDraftNeeds(brand, knowledge);
   const asker = createGapAsker(context);
-  const answer = createAnswering(context, needs);
+  const answering = createAnswering(context, needs);
+
+  /** It reaches the waiting drafts at once, since a person decides those anyway. */
+  const answer: AnswerGap = async (gap_id, text, origin) => {
+    const answered = await answering.record(gap_id, text, origin);
+    // The answer stands whatever becomes of the drafts, and the pass takes up those that are left.
+    await needs.fill().catch((error: unknown) => brand.server.report("redrafting after an answer", error));
+    return answered;
+  };
 
   function dropGoneWaiters({ id, waiting = [] }: KnowledgeGap): void {
     for (const { thread_id, card_id = "" } of waiting.filter(({ channel }) => channel === "draft")) {
@@ -63,6 +71,7 @@ export async function createGapQuestions(brand: Brand, slots: GapSlots): Promise
     async pass(signal) {
       for (const gap of intake.gaps({ status: "open" })) {
         signal.throwIfAborted();
+        answering.recover(gap);
         dropGoneWaiters(gap);
         await asker.take(gap);
       }
@@ -82,8 +91,13 @@ export async function createGapQuestions(brand: Brand, slots: GapSlots): Promise
       const answers = recordOf(recordOf(edited_payload).answers);
       for (const { key } of ask.fields) {
         const [gap, text] = [intake.getGap(ask.gaps[key] ?? ""), textOf(answers[key]).trim()];
-        if (gap?.status === "open" && text !== "") await answer(gap.id, text, { actor });
+        if (gap?.status !== "open" || text === "") continue;
+        // One that is refused stays open, and comes back on the next card.
+        await answering
+          .record(gap.id, text, { actor })
+          .catch((error: unknown) => brand.server.report("taking an answer from a question card", error));
       }
+      await needs.askAgain(card_id);
     },
   };
 }

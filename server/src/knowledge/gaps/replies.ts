@@ -1,3 +1,4 @@
+import { ApiError } from "@plenvaro/api";
 import type { AnswerGap } from "./answering.ts";
 import { sheetOf } from "./dispatch.ts";
 import type { GapAsk } from "./gap-asks.ts";
@@ -36,11 +37,15 @@ export async function captureReply(
     ask: { gap_id, question },
     channel,
   } = found;
-  await answer(gap_id, text, {
-    label: channelLabel(channel),
-    by: channel.kind === "feishu_dm" ? channel.name : undefined,
-  });
-  return { gap_id, question };
+  const origin = { label: channelLabel(channel), by: channel.kind === "feishu_dm" ? channel.name : undefined };
+  try {
+    await answer(gap_id, text, origin);
+    return { gap_id, question };
+  } catch (error) {
+    // Somebody was quicker, or the text can't be kept: then it is a message like any other.
+    if (error instanceof ApiError) return undefined;
+    throw error;
+  }
 }
 
 /** Reads each sheet once. Gives the number of answers that it found. */

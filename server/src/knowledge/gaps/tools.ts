@@ -89,10 +89,13 @@ function proposedChannel(value: unknown): AskChannel | undefined {
 function isPersonsOwn(request: RunRequest, channels: readonly AskChannel[]): boolean {
   if (humanTurnIn(request) === undefined) return false;
   const said = ownTextsOf(request).join("\n");
+  // Nothing but punctuation would stand in every text.
+  const isSaid = (words: string): boolean => plainName(words) !== "" && plainName(said).includes(plainName(words));
   return channels.every((channel) => {
     if (channel.kind === "sheet") return said.includes(channel.url);
-    if (channel.kind === "feishu_group") return plainName(said).includes(plainName(channel.name));
-    const { email = "", mobile = "" } = channel;
-    return said.toLowerCase().includes(email.toLowerCase()) && plainName(said).includes(plainName(mobile));
+    if (channel.kind === "feishu_group") return isSaid(channel.name);
+    const { name, email, mobile } = channel;
+    if (!email && !mobile) return isSaid(name);
+    return (!email || said.toLowerCase().includes(email.toLowerCase())) && (!mobile || isSaid(mobile));
   });
 }

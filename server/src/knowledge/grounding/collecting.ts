@@ -5,14 +5,12 @@ import { profile } from "../../onboarding/profile/feature.ts";
 import { COMPANY_FACT_ZH } from "../../organizations/index.ts";
 import type { BrandKnowledge } from "../brand-knowledge.ts";
 import { caveatOf } from "../lookups.ts";
-import { STAGED_SUBJECT } from "../staged/staged-knowledge.ts";
 import type { LibraryFact } from "./library.ts";
 import { searchReplyKnowledge } from "./reply-knowledge.ts";
 import { isPublicLink } from "./used-sources.ts";
 
 const MOST_CARDS = 120;
 const MOST_POLICIES = 30;
-const MOST_CHARS = 24_000;
 const PROFILE_LABELS = Object.entries({
   ...COMPANY_FACT_ZH,
   legal_name_en: "公司全称（英文）",
@@ -25,17 +23,16 @@ export function cardFacts(
   actor: DraftingActor,
   text: string,
 ): { facts: LibraryFact[]; whole: boolean } {
-  const request = { text, actor: access.readerOf(actor), quiet: true, budget_chars: MOST_CHARS };
+  // `pickLibrary` keeps the budget. One here would drop a hand-written answer behind faint matches that have a source.
+  const request = { text, actor: access.readerOf(actor), quiet: true, budget_chars: Infinity };
   const best = searchReplyKnowledge(retrieval, { ...request, limit: MOST_CARDS });
-  const size = best.reduce((sum, hit) => sum + hit.statement_redacted.length, 0);
-  const whole = best.length < MOST_CARDS && size < MOST_CHARS / 2;
+  const whole = best.length < MOST_CARDS;
   // A policy binds the reply even where it shares no word with the question.
   const policies = whole
     ? []
     : searchReplyKnowledge(retrieval, { ...request, limit: MOST_POLICIES, layers: ["policy"] });
   const hits = new Map([...best, ...policies].map((hit) => [hit.fact_card_id, hit]));
-  // A taught rule holds for one role only, and reaches it among its house rules.
-  return { facts: [...hits.values()].filter(({ subject }) => subject.type !== STAGED_SUBJECT.rule).map(factOf), whole };
+  return { facts: [...hits.values()].map(factOf), whole };
 }
 
 export function profileFacts({ id, server }: Brand): LibraryFact[] {

@@ -1,7 +1,9 @@
 import { baseRoleId } from "@plenvaro/contracts/team";
 import type { FactLayer, Knowledge, KnowledgeHit, SearchRequest } from "@plenvaro/knowledge";
 import type { Brand } from "../../assembly/brand.ts";
+import { GROSS_MARGIN_SUBJECT } from "../../organizations/index.ts";
 import type { BrandKnowledge } from "../brand-knowledge.ts";
+import { STAGED_SUBJECT } from "../staged/staged-knowledge.ts";
 
 export type ReplyContext = Pick<SearchRequest, "budget_cap_chars" | "stage">;
 
@@ -14,12 +16,15 @@ export interface ReplyKnowledgeHit {
 
 export type ReplyKnowledge = (text: string, limit: number, context?: ReplyContext) => ReplyKnowledgeHit[];
 
+/** The margin is nothing to tell an outsider. A taught rule holds for one role, and reaches it among its house rules. */
+const NOT_FOR_REPLIES = [GROSS_MARGIN_SUBJECT, STAGED_SUBJECT.rule];
+
 /** Room that the matches leave is filled, since a customer may ask in another language than the cards speak. */
 export function searchReplyKnowledge(
   retrieval: Knowledge["retrieval"],
-  { limit, ...request }: Omit<SearchRequest, "k" | "mode" | "fill_context"> & { limit: number },
+  { limit, ...request }: Omit<SearchRequest, "k" | "mode" | "fill_context" | "except_subjects"> & { limit: number },
 ): KnowledgeHit[] {
-  return retrieval.search({ ...request, k: limit, fill_context: true }).hits;
+  return retrieval.search({ ...request, k: limit, fill_context: true, except_subjects: NOT_FOR_REPLIES }).hits;
 }
 
 /** Reads as whoever holds the role now. A brand without such a position has no reply knowledge. */

@@ -4,12 +4,11 @@ import type { Brand } from "../../assembly/brand.ts";
 import { runs } from "../../runs/feature.ts";
 import { work } from "../../work/feature.ts";
 import { notifications } from "../feature.ts";
-import type { RunNoticeSlots } from "./feature.ts";
 import { runEndedNotification, type RunEndRecord } from "./run-ended.ts";
 
 export type AnnounceRunEnd = (outcome: RunEndRecord["outcome"], ended: EventEnvelope) => void;
 
-export async function createRunNotices(brand: Brand, slots: RunNoticeSlots): Promise<AnnounceRunEnd> {
+export async function createRunNotices(brand: Brand): Promise<AnnounceRunEnd> {
   const matters = (await brand.use(work)).work;
   return (outcome, { actor, correlation: { run_id, work_item_id }, payload, at }) => {
     const person_id = brand.server.roles.assignments.get(actor.id)?.person_id;
@@ -26,7 +25,8 @@ export async function createRunNotices(brand: Brand, slots: RunNoticeSlots): Pro
       reason: reason === "paused" ? "update" : reason,
       started_at: started.at,
       ended_at: at,
-      quiet: slots.isQuiet?.(brand, matter),
+      // A customer's message started it, and not the person: the draft's card is the news.
+      quiet: matter.kind === "conversation" && membersOf(started.payload).message_id === undefined,
       watching: brand.peek(runs)?.watchers.isWatching(person_id, matter.id),
     });
     if (notice) brand.server.shared(notifications).notify(notice);

@@ -3,7 +3,7 @@ import { canonicalJson, isOpenApproval, type ApprovalItem, type JsonObject } fro
 import { membersOf } from "@plenvaro/contracts/cards";
 import { cutText } from "@plenvaro/contracts/text";
 import { isManualSendDraft } from "@plenvaro/txn";
-import { outwardPartsOf } from "../../cards/index.ts";
+import { APPROVED_FOR_YOU, outwardPartsOf } from "../../cards/index.ts";
 import { draftPreviewOf, mailFace, socialPostAfterOf } from "./card-face.ts";
 import { commit, outcomeOf, readCard, scheduledAtOf } from "./commit.ts";
 import { issuesOf, moneyOf, warningsOf } from "./issues.ts";
@@ -48,7 +48,7 @@ async function settleCard(deps: DirectAskDeps, call: AskedCall, card: ApprovalIt
   if (issues.length > 0 && !deps.notes.hasAnswered(request, digestOf(call.run, card, issues))) {
     return putToPerson(deps, call, card, issues);
   }
-  const reason = `你在对话里说了「${cutText(call.verdict.clause, LONGEST_CLAUSE_IN_REASON)}」，已经替你批准。`;
+  const reason = `你在对话里说了「${cutText(call.verdict.clause, LONGEST_CLAUSE_IN_REASON)}」，${APPROVED_FOR_YOU}`;
   // A release carries no confirmation, and would skip the window of the card's changes.
   const held =
     call.verdict.hold && issues.length === 0 && !movesMoney(card) && (await holdMail(deps, call, card, reason));

@@ -23,12 +23,22 @@ export async function createDraft(run: LiveRun, written: DraftPayload): Promise<
   const finished = run.basis.finish(written.body);
   if (finished.text === "") return { status: "error", reason: "body 要写回信的正文。" };
   const proposal = proposalOf(run, { ...written, body: finished.text });
-  const card = await run.host.brand.cards.propose(withGrounding(proposal, finished));
+  const live = { signal: run.signal, termsNow: () => termsOf(run, written.channel) };
+  const card = await run.host.brand.cards.propose({ ...withGrounding(proposal, finished), live });
   if (card.state === "blocked") {
     return { status: "error", reason: "draft_blocked：草稿里有密钥之类不能外发的内容，没有出卡。去掉后再交一次。" };
   }
   await finished.placed(card);
   return { status: "ok", data: { approval_item_id: card.id, state: card.state } };
+}
+
+/** Under the halt a draft waits for a person, and so it does while somebody has said what the run hasn't heard yet. */
+function termsOf({ host: { brand }, actor, steering }: LiveRun, channel: string) {
+  const { halt } = brand.server;
+  const action = actionOf(brand, actor, ({ draft_channel }) => draft_channel === channel);
+  const isHeldBack = halt.isHalted("all") || halt.isHalted("outbound") || steering.pending() > 0;
+  const level = action && !isHeldBack ? action.level : "L1";
+  return { level, mandate_check: checkDraftMandate(brand, actor, action) } as const;
 }
 
 function withGrounding(card: DraftCard, { fields, citations, isIncomplete }: FinishedDraft): DraftCard {
@@ -56,6 +66,7 @@ function cardOf(run: LiveRun, draft: DraftPayload): DraftCard {
   const { channel, subject, body, thread_external_id: thread, citations } = draft;
   const action = actionOf(run.host.brand, actor, ({ draft_channel }) => draft_channel === channel);
   const rule = action?.route_to ?? "role_holder";
+  const { level, mandate_check } = termsOf(run, channel);
   return {
     kind: "outbound_draft",
     role_id: actor.role_id,
@@ -69,10 +80,7 @@ function cardOf(run: LiveRun, draft: DraftPayload): DraftCard {
       matter_id: matter.id,
     },
     evidence: { source_events: [], provenance: { seen }, run_id, citations },
-    automation: {
-      level_at_creation: action?.level ?? "L1",
-      mandate_check: checkDraftMandate(run.host.brand, actor, action),
-    },
+    automation: { level_at_creation: level, mandate_check },
     routing: {
       recipients: recipientsFor(rule, actor),
       rule,

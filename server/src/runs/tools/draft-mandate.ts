@@ -5,8 +5,8 @@ import type { Brand } from "../../assembly/brand.ts";
 import type { PositionAction } from "./card-routing.ts";
 
 const DAILY_CAP = "max_replies_per_day";
-/** A draft that has left, or is about to. */
-const COUNTED_STATES = [...APPROVED_APPROVAL_STATES, "applying", "applied"] as const;
+/** A draft that has left, or is about to. One that failed may have left all the same, and can be retried. */
+const COUNTED_STATES = [...APPROVED_APPROVAL_STATES, "applying", "applied", "apply_failed"] as const;
 
 /** Whether one more reply stays within the action's mandate. A limit that can't be measured here is never within. */
 export function checkDraftMandate(brand: Brand, actor: Required<Actor>, action?: PositionAction): MandateCheck {

@@ -28,7 +28,9 @@ export function createRunOperations(run: LiveRun): RunOperations {
     stage(intent) {
       const { kind, target, field, after, money } = intent;
       const call = callOf(STAGE_TOOL, { kind, target: { ...target }, field, after, ...money });
-      return passCall(run, call, ({ request }) => stageChange(run.host.brand, { ...intent, request }, run.seen));
+      return passCall(run, call, ({ request }) =>
+        stageChange(run.host.brand, { ...intent, request }, run.seen, run.signal),
+      );
     },
 
     createDraft(draft) {

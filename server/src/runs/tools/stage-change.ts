@@ -4,11 +4,17 @@ import type { Brand } from "../../assembly/brand.ts";
 import { actionOf, recipientsFor } from "./card-routing.ts";
 
 /** Stages a change for a run, under its position's action for that kind. A feature's tool may call it too. */
-export async function stageChange(brand: Brand, intent: StageIntent, seen: RecordRef[] = []): Promise<ToolResult> {
+export async function stageChange(
+  brand: Brand,
+  intent: StageIntent,
+  seen: RecordRef[] = [],
+  signal?: AbortSignal,
+): Promise<ToolResult> {
   const { request, ...change } = intent;
   const { id: run_id, matter_id, actor } = request;
   const { kind, target, money, notes } = change;
-  const action = actionOf(brand, actor, ({ change_kind }) => change_kind === kind);
+  const actionNow = () => actionOf(brand, actor, ({ change_kind }) => change_kind === kind);
+  const action = actionNow();
   if (!action) {
     const next = "告诉用户这件事不归这个岗位，要交给有这项权限的岗位。";
     return { status: "blocked", reason: `not_permitted：这个岗位不能提「${kind}」这类改动，没有出卡。`, next };
@@ -23,6 +29,7 @@ export async function stageChange(brand: Brand, intent: StageIntent, seen: Recor
     risk_class: action.risk_class,
     mandate: action.mandate,
     level: action.level,
+    live: { signal, termsNow: () => ({ level: actionNow()?.level ?? "L1" }) },
     provenance: { seen },
     approval: {
       title,

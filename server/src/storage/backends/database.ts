@@ -15,7 +15,10 @@ export interface Database {
   records: SqlDataStore;
 }
 
-export async function openDatabase(place: DatabasePlace, { clock, env, features }: Pick<Server, "clock" | "env" | "features">): Promise<Database> {
+export async function openDatabase(
+  place: DatabasePlace,
+  { clock, env, features }: Pick<Server, "clock" | "env" | "features">,
+): Promise<Database> {
   // What a new key seals is written elsewhere: a power cut must not take the key and leave that.
   const driver =
     "url" in place

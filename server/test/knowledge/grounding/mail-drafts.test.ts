@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
 import { test, type TestContext } from "node:test";
 import { sampleMail } from "@plenvaro/channels/testing";
+import type { JsonObject } from "@plenvaro/contracts";
 import { recordOf } from "@plenvaro/contracts/lenient";
 import { draftGroundingOf } from "@plenvaro/contracts/text";
 import type { FactCard, KnowledgeGap } from "@plenvaro/knowledge";
-import { connectMailbox, dataOf, type Person, until } from "@plenvaro/server/testing";
+import { connectMailbox, dataOf, givePosition, type Person, until } from "@plenvaro/server/testing";
 import type { ScriptEntry } from "@quorvane-ai/kiv-llm-client/testing";
 import { gapQuestions } from "../../../src/knowledge/gaps/feature.ts";
 import {
@@ -17,7 +18,7 @@ import {
   takeInMail,
 } from "../../mail/mail-kit.ts";
 import { brandOf, calling, promptOf } from "../../runs/run-kit.ts";
-import { importSheet, statements, workbookOf } from "../import-kit.ts";
+import { importSheet, openCards, statements, workbookOf } from "../import-kit.ts";
 
 const world = sharedMailWorld();
 const DONE = { text: "草稿在卡上。" };
@@ -145,6 +146,52 @@ test("the question card takes answers, comes back for the rest, and can be decli
   await server.waitForEvent("knowledge.draft.redrafted");
   assert.deepEqual(draftGroundingOf(brandOf(server).cards.require(draft.id).payload)?.declined, ["材质"]);
   assert.deepEqual(await openGaps(owner), []);
+});
+
+test("a question card's answers are taken together, and one that is refused is asked again", NEEDS_DOVECOT, async (t) => {
+  const { server, owner, mail } = await start(t);
+  await mail("Hello", drafting(`${HOLDING}\n缺资料：材质、保修期、运费`));
+  const titles = () => cardsOf(server, "knowledge_question").map(({ title }) => title);
+  async function approveWith(answers: JsonObject) {
+    const before = titles().length;
+    const { id, payload } = openCards(server, "knowledge_question")[0] ?? assert.fail();
+    await approve(owner, id, { action: "approve_edited", edited_payload: { ...recordOf(payload), answers } });
+    await until(() => titles().length > before);
+  }
+  await approveWith({ material: "\u200b", warranty: "两年", shipping: "包邮" });
+  await approveWith({ material: " " });
+  assert.deepEqual(titles().sort(), ["回信还缺：材质", "回信还缺：材质", "回信还缺：材质、保修期、运费"]);
+  assert.equal(openCards(server, "knowledge_update").length, 2);
+});
+
+test("a redraft that fails is tried again, for the person whose draft it is", NEEDS_DOVECOT, async (t) => {
+  const { server, owner, model, mail } = await start(t);
+  const brand = brandOf(server);
+  const draft = await mail("Hello", drafting(`${HOLDING}\n缺资料：这个订单的运单号`));
+  // From now on the role's first holder is somebody else.
+  const other = await givePosition(server, await server.addPerson(), "customer-care");
+  const { assignments } = server.inside.roles;
+  const held = assignments.listByWorkspace(brand.id);
+  const theirs = held.filter(({ person_id }) => person_id === other.person_id);
+  t.mock.method(assignments, "listByWorkspace", () => [...new Set([...theirs, ...held])]);
+
+  model.answers.push({ text: "缺资料：无" }, { text: "Hi Ann, the number is SF100." });
+  await dataOf(owner.post(`/v1/knowledge/gaps/${(await openGaps(owner))[0]?.id}/answer`, { answer: "SF100" }));
+  const questions = await brand.use(gapQuestions);
+  await questions.pass(t.signal);
+  await questions.pass(t.signal);
+  const card = brand.cards.require(draft.id);
+  assert.deepEqual([card.revision, textOn(card)], [draft.revision + 1, "Hi Ann, the number is SF100."]);
+  assert.equal((await server.waitForEvent("card.revised")).actor.id, owner.person_id);
+});
+
+test("a person's edit of a draft counts against the facts that it cited", NEEDS_DOVECOT, async (t) => {
+  const { server, owner, mail } = await start(t);
+  await importSheet(server, owner, "faq.csv", "问题,答案\n保修多久？,两年");
+  const { id, payload } = await mail("Hello", drafting(`${HOLDING}\n依据：K1`));
+  const body = { ...recordOf(recordOf(payload).body), text: "Hi Ann, thank you." };
+  await approve(owner, id, { action: "approve_edited", edited_payload: { ...recordOf(payload), body } });
+  await until(async () => (await dataOf(owner.get<{ stale: number }>("/v1/knowledge/health"))).stale === 1);
 });
 
 test(

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { Attachment, MatterEvent } from "@plenvaro/work";
 import { startTestServer } from "@plenvaro/server/testing";
 import { parseChatImageNote } from "../../../src/knowledge/chat-images/image-notes.ts";
-import { declineChatImage, saveChatImage } from "../../../src/knowledge/chat-images/index.ts";
+import { chatImageReaderOf, declineChatImage, keepFileOriginal, saveChatImage } from "../../../src/knowledge/chat-images/index.ts";
 import { pickCategory } from "../../../src/knowledge/gaps/categories.ts";
 import { gapFieldsOf, needGapQuestion } from "../../../src/knowledge/gaps/needs/gap-fields.ts";
 import { type AskRule, matchRule } from "../../../src/knowledge/gaps/routes/ask-rules.ts";
@@ -108,6 +108,20 @@ test("what a vision model says of an image is read leniently, and reaches the ag
   assert.match(brief, /^（用户只发了图，没说话）\n\n［图3：a.png（编号 c）］\n<.+>\n一盏灯\n<.+>$/);
 });
 
+test("a message arrives although its image can't be read or its file can't be kept", async (t) => {
+  const complete = t.mock.fn(async () => "一盏灯");
+  const read = (size: number) => chatImageReaderOf(complete)({ bytes: new Uint8Array(size), mime: "image/png" });
+  assert.deepEqual([(await read(1))?.summary, await read(6_000_000)], ["一盏灯", undefined]);
+  complete.mock.mockImplementation(() => Promise.reject(new Error("No vision")));
+  assert.equal(await read(1), undefined);
+
+  const putFile = t.mock.fn(async (_matter: string, { length }: Uint8Array) => ({ id: "f", mime: "a/b", size: length }));
+  const keep = () => keepFileOriginal({ putFile }, "m", { data: "YWJj" }, { name: "a" });
+  assert.deepEqual(await keep(), { name: "a", id: "f", kind: "file", mime: "a/b", size: 3 });
+  putFile.mock.mockImplementation(() => Promise.reject(new Error("Disk full")));
+  assert.deepEqual(await keep(), { name: "a" });
+});
+
 test("a declined image can still be saved, once, and then stays saved", async (t) => {
   const { work } = await brandOf(await startTestServer(t)).use(workFeature);
   const { id: matter_id } = work.createMatter({ kind: "conversation", title: "灯" });
@@ -122,7 +136,7 @@ test("a declined image can still be saved, once, and then stays saved", async (t
   };
   const input = { matter_id, attachment_id: "c", by: "p", tags: [" 灯 ", "灯", ""] };
   assert.equal(declineChatImage(deps, input)?.library?.state, "declined");
-  await saveChatImage(deps, input);
+  await Promise.all([saveChatImage(deps, input), saveChatImage(deps, input)]);
   await saveChatImage(deps, input);
   assert.partialDeepStrictEqual(declineChatImage(deps, input)?.library, {
     state: "saved",

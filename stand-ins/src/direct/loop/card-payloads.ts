@@ -44,7 +44,8 @@ export function buildDraftPayload({ request, orders, outputs }: Turn, input: Jso
     request,
     channel: "email",
     to: recipients ?? [],
-    subject: textOf(input.subject) ?? textOf(thread.subject ?? thread.reply_subject) ?? (order ? `Re: ${order.name}` : ""),
+    subject:
+      textOf(input.subject) ?? textOf(thread.subject ?? thread.reply_subject) ?? (order ? `Re: ${order.name}` : ""),
     body,
     child_change_ids: outputs.flatMap((output) => (output.kind === "staged_change" ? [output.change_id] : [])),
     ...(citations.length > 0 && { citations }),

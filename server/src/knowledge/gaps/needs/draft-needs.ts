@@ -26,6 +26,8 @@ export interface DraftNeeds {
   /** The field that a gap stands for, while a draft waits for it. */
   fieldOf(gap_id: string): GapField | undefined;
   askOfCard(card_id: string): NeedAsk | undefined;
+  /** The card was approved. What it left open goes onto a new one. */
+  askAgain(card_id: string): Promise<void>;
   /** The person won't answer what is still open on their card. */
   decline(card_id: string): Promise<void>;
   /** Takes in the gaps that were answered or dismissed, and has the drafts written again that lack nothing more. */
@@ -33,13 +35,20 @@ export interface DraftNeeds {
 }
 
 const MOST_ANSWER_CHARS = 1000;
+const MOST_REDRAFT_TRIES = 3;
 
 export function createDraftNeeds(brand: Brand, knowledge: Knowledge): DraftNeeds {
   const { intake } = knowledge;
   const asks = needAskStore(knowledge);
   const openAsks = () => asks.all().filter(({ state }) => state === "open");
   const reread = ({ id }: NeedAsk) => asks.all().find((ask) => ask.id === id);
-  const askOfCard = (card_id: string) => openAsks().find((ask) => ask.card_id === card_id);
+
+  /** By the card's subject: another draft may have given the ask a new card since this one was decided. */
+  function askOfCard(card_id: string): NeedAsk | undefined {
+    const open = openAsks();
+    const subject = open.length > 0 ? brand.cards.get(card_id)?.subject.object : undefined;
+    return open.find(({ id }) => id === subject?.id);
+  }
 
   function save(ask: NeedAsk): NeedAsk {
     const saved = { ...ask, updated_at: brand.clock.now() };
@@ -81,23 +90,29 @@ export function createDraftNeeds(brand: Brand, knowledge: Knowledge): DraftNeeds
     return { ...next, state: next.fields.length > 0 ? "open" : "answered" };
   }
 
-  /** Each draft is noted before its rewrite starts: neither a crash nor a second caller has it written twice. */
+  /** A try is noted with the draft's revision before it starts, so after a crash a new revision tells that it worked. */
   async function redraft(ask: NeedAsk): Promise<void> {
-    const due = ask.waiters.filter(({ redrafted }) => !redrafted);
     await withdrawUnanswered(brand, ask.card_id, ask.person_id);
-    for (const { card_id } of Object.keys(ask.answers).length > 0 ? due : []) {
-      const draft = brand.cards.get(card_id);
+    for (const waiter of ask.waiters) {
+      const draft = dueDraft(ask, waiter);
       if (!draft || !isOpenApproval(draft)) continue;
-      // It stays due, and the pass comes back to it.
       if (brand.halt.isHalted("model") || brand.disposal.aborted) return;
-      const waiters = ask.waiters.map((one) => (one.card_id === card_id ? { ...one, redrafted: true } : one));
-      ask = save({ ...ask, waiters });
-      const result = await (await brand.use(cardRevision)).redraftStale(draft, redraftInstruction(ask));
-      const subject = { type: "approval_item", id: card_id };
+      const tried = { revision: draft.revision, count: (waiter.tried?.count ?? 0) + 1 };
+      ask = save({ ...ask, waiters: ask.waiters.map((one) => (one === waiter ? { ...one, tried } : one)) });
+      const result = await (await brand.use(cardRevision)).redraftStale(draft, redraftInstruction(ask), ask.person_id);
+      const subject = { type: "approval_item", id: draft.id };
       const actor = { kind: "person", id: ask.person_id } as const;
       brand.events.append({ type: "knowledge.draft.redrafted", actor, subject, payload: { result } });
     }
-    asks.forget(ask);
+    // The pass comes back to what is still due.
+    if (!ask.waiters.some((waiter) => dueDraft(ask, waiter))) asks.forget(ask);
+  }
+
+  /** One that was put off is due too: it needs the answers when it comes back. */
+  function dueDraft({ answers }: NeedAsk, { card_id, tried }: NeedAsk["waiters"][number]): ApprovalItem | undefined {
+    const draft = Object.keys(answers).length > 0 ? brand.cards.get(card_id) : undefined;
+    if (!draft || !(isOpenApproval(draft) || draft.state === "deferred")) return undefined;
+    return !tried || (tried.revision === draft.revision && tried.count < MOST_REDRAFT_TRIES) ? draft : undefined;
   }
 
   const redrafting = new Set<string>();
@@ -162,6 +177,12 @@ export function createDraftNeeds(brand: Brand, knowledge: Knowledge): DraftNeeds
         if (!intake.requireGap(gap_id).waiting) intake.dismissGap(gap_id);
       }
       save({ ...ask, fields: [], declined: [...ask.declined, ...ask.fields.map(({ label }) => label)] });
+      await fill();
+    },
+
+    async askAgain(card_id) {
+      const ask = askOfCard(card_id);
+      if (ask?.card_id === card_id) save({ ...ask, card_id: undefined });
       await fill();
     },
 

@@ -20,8 +20,9 @@ export interface NeedAsk {
   answers: Record<string, { label: string; text: string }>;
   /** The labels of the fields that nobody will answer. */
   declined: string[];
-  waiters: { card_id: string; label: string; redrafted?: boolean }[];
-  card_id?: string;
+  /** `tried`: how often a rewrite of the draft was begun, and at which of its revisions. */
+  waiters: { card_id: string; label: string; tried?: { revision: number; count: number } }[];
+  card_id?: string | undefined;
   updated_at: string;
 }
 

@@ -41,6 +41,15 @@ export function channelLabel(channel: AskChannel): string {
   return channel.kind === "feishu_dm" ? `飞书私信 ${channel.name}` : `飞书群「${channel.name}」`;
 }
 
+/** Whether both lead to the same sheet, person or group. */
+export function isSameChannel(a: AskChannel, b: AskChannel): boolean {
+  const addressOf = (channel: AskChannel): string => {
+    if (channel.kind === "sheet") return channel.url;
+    return channel.kind === "feishu_dm" ? (channel.email ?? channel.mobile ?? channel.name) : channel.name;
+  };
+  return a.kind === b.kind && addressOf(a) === addressOf(b);
+}
+
 /** The most specific rule, a category counting more than a role. Among equals, the newest. */
 export function matchRule(
   rules: readonly AskRule[],
