@@ -1,12 +1,11 @@
 import type { SessionId } from "@quorvane-ai/kiv-brand";
 import { errorChain } from "@quorvane-ai/kiv-llm";
 import type { ScheduleTask } from "@quorvane-ai/kiv-schedule-records";
-import type { Domain, RecordSchema } from "@quorvane-ai/kiv-storage-domain";
+import type { RecordSchema } from "@quorvane-ai/kiv-storage-domain";
 import type { Context } from "@quorvane-ai/trellon";
 import type { ScheduleConfig } from "./config.ts";
 import type { Schedule } from "./schedule.ts";
-
-type ScheduleDomain = Domain<{ tasks: ScheduleTask }, never>;
+import type { ScheduleDomain } from "./task-table.ts";
 
 /** Most runs have no tasks. They look into the table, and load none of the code that reads and delivers its rows. */
 export class LazySchedule {
@@ -32,8 +31,15 @@ export class LazySchedule {
     ]);
     if (this.isStopped) throw new Error("Schedule runtime is unavailable");
     Object.assign(this.rowSchema, scheduleTaskSchema);
-    this.loaded ??= new Schedule(this.ctx, domain.table("tasks"), this.config);
+    this.loaded ??= new Schedule(this.ctx, domain, this.config);
     return this.loaded;
+  }
+
+  /** For reads, which take no slot: with the rows as other processes have left them. */
+  async loadLatest(): Promise<Schedule> {
+    const schedule = await this.load();
+    await (await this.getDomain()).reload();
+    return schedule;
   }
 
   /** Asks for a drive, if there are tasks. */
@@ -41,6 +47,7 @@ export class LazySchedule {
     if (this.loaded !== undefined) return this.loaded.runtime.requestDrive();
     this.waking ??= this.getDomain()
       .then(async (domain) => {
+        await domain.reload();
         if (domain.table("tasks").size > 0) (await this.load()).runtime.requestDrive();
       })
       .catch((error: unknown) => {

@@ -95,7 +95,7 @@ export class ScheduleRuntime {
   stop(): Promise<void> {
     this.stopping = true;
     this.clearTimer();
-    return this.tasks.serialize(() => {});
+    return this.tasks.drained();
   }
 
   private async driveWhileRequested(): Promise<void> {

@@ -49,7 +49,7 @@ export class ScheduleService extends RendixRemoteService {
     ctx.on("agent/created", () => schedule.wake());
     ctx.on("agent/pending-work", ({ agent, waitUntil }) => schedule.pendingWork(agent.id).forEach(waitUntil));
     ctx.on("workspace/session-activity", async ({ sessionId }, next) => {
-      const items = (await schedule.load()).activeEntriesOf(sessionId).map(({ id, title }) => ({ id, title }));
+      const items = (await schedule.loadLatest()).activeEntriesOf(sessionId).map(({ id, title }) => ({ id, title }));
       const others = await next();
       return items.length > 0 ? [{ kind: "schedule", items }, ...others] : others;
     });
@@ -58,7 +58,7 @@ export class ScheduleService extends RendixRemoteService {
   }
 
   async catalog(): Promise<readonly TaskEntry[]> {
-    return (await this.schedule.load()).catalog();
+    return (await this.schedule.loadLatest()).catalog();
   }
 
   async create(request: CreateRequest, actor?: SessionId, signal?: AbortSignal): Promise<TaskEntry> {
@@ -79,11 +79,11 @@ export class ScheduleService extends RendixRemoteService {
   }
 
   async history(request: HistoryRequest): Promise<HistoryPage | Miss> {
-    return (await this.schedule.load()).history(request);
+    return (await this.schedule.loadLatest()).history(request);
   }
 
   async list(request: ListRequest = {}): Promise<ListPage> {
-    return (await this.schedule.load()).list(request);
+    return (await this.schedule.loadLatest()).list(request);
   }
 
   /** Delivers a task now, without using up or moving its next occurrence. */
@@ -92,7 +92,7 @@ export class ScheduleService extends RendixRemoteService {
   }
 
   async view({ id }: { readonly id: string }): Promise<TaskEntry | Miss> {
-    return (await this.schedule.load()).view(id);
+    return (await this.schedule.loadLatest()).view(id);
   }
 
   /** Removes the active tasks that deliver to a session. */

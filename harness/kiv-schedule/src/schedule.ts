@@ -10,7 +10,6 @@ import {
   ScheduleId,
   type ScheduleTask,
 } from "@quorvane-ai/kiv-schedule-records";
-import type { DomainTable } from "@quorvane-ai/kiv-storage-domain";
 import { randomUUID } from "@quorvane-ai/kiv-util-crypto";
 import type { Context } from "@quorvane-ai/trellon";
 import { notify, type TaskChange } from "./change-notice.ts";
@@ -19,7 +18,7 @@ import { Destinations, sessionOf } from "./destinations.ts";
 import { compareEntries, listPage } from "./listing.ts";
 import type { CreateRequest, EditRequest, ListPage, ListRequest, Miss, TaskEntry } from "./requests.ts";
 import { ScheduleRuntime } from "./schedule-runtime.ts";
-import { TaskTable } from "./task-table.ts";
+import { type ScheduleDomain, TaskTable } from "./task-table.ts";
 
 /** What the service's operations do. Reads touch only the stored rows; every change is one slot of their queue. */
 export class Schedule {
@@ -29,10 +28,10 @@ export class Schedule {
   private readonly tasks: TaskTable;
   private readonly destinations: Destinations;
 
-  constructor(ctx: Context, table: DomainTable<ScheduleTask>, config: ScheduleConfig) {
+  constructor(ctx: Context, domain: ScheduleDomain, config: ScheduleConfig) {
     this.ctx = ctx;
     this.config = config;
-    this.tasks = new TaskTable(ctx, table);
+    this.tasks = new TaskTable(ctx, domain);
     this.destinations = new Destinations(ctx);
     this.runtime = new ScheduleRuntime(ctx, this.tasks, this.destinations, config);
   }

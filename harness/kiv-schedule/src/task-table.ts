@@ -1,26 +1,38 @@
 import { errorChain } from "@quorvane-ai/kiv-llm";
 import type { ScheduleTask } from "@quorvane-ai/kiv-schedule-records";
-import { DomainError, type DomainTable } from "@quorvane-ai/kiv-storage-domain";
+import { type Domain, DomainError, type DomainTable } from "@quorvane-ai/kiv-storage-domain";
 import type { Context } from "@quorvane-ai/trellon";
+
+export type ScheduleDomain = Domain<{ tasks: ScheduleTask }, never>;
 
 /** The stored tasks, and the queue in which everything that changes them takes its turn. */
 export class TaskTable {
   private readonly ctx: Context;
+  private readonly domain: ScheduleDomain;
   private readonly table: DomainTable<ScheduleTask>;
   private readonly damaged = new Set<string>();
   private lastSlot: Promise<unknown> = Promise.resolve();
 
-  constructor(ctx: Context, table: DomainTable<ScheduleTask>) {
+  constructor(ctx: Context, domain: ScheduleDomain) {
     this.ctx = ctx;
-    this.table = table;
+    this.domain = domain;
+    this.table = domain.table("tasks");
   }
 
-  /** Runs after all earlier slots. A slot must never wait for another one. */
+  /**
+   * Runs after all earlier slots, and apart from those of other processes in the same home: a row that was written back
+   * from an old reading would undo their receipts and removals. A slot must never wait for another one.
+   */
   serialize<Result>(slot: () => Result | Promise<Result>): Promise<Result> {
-    const result = this.lastSlot.then(slot);
+    const result = this.lastSlot.then(() => this.domain.exclusively(slot));
     // Its caller gets the failure; the next slot only has to wait.
     this.lastSlot = result.catch(() => {});
     return result;
+  }
+
+  /** Settles when the slots that were queued are over. */
+  async drained(): Promise<void> {
+    await this.lastSlot;
   }
 
   get(id: string): ScheduleTask | undefined {

@@ -184,7 +184,10 @@ test("a stored session is resumed for its reminder, a new one joins its workspac
   const titles: string[] = [];
   root.provide("sessionController", provider);
   root.provide("workspaceRegistry", { archivedSessionIds, resolveByPath });
-  root.provide("sessionTitle", { get: () => undefined, rename: (_: unknown, title: string) => titles.push(title) } as never);
+  root.provide("sessionTitle", {
+    get: () => undefined,
+    rename: (_: unknown, title: string) => titles.push(title),
+  } as never);
 
   const stored = await root.agents.create({ sessionId: SessionId("stored"), agentOptions: route });
   stored.agent.followup(say("Hello."));

@@ -49,6 +49,14 @@ export class DomainStore {
     return writing;
   }
 
+  /** It takes its turn among the writes, so that it can't put an older state over one of theirs. */
+  async reload(): Promise<void> {
+    const { unit } = this;
+    const reloading = this.lastWrite.then(() => unit.reload?.());
+    this.lastWrite = reloading.catch(() => {});
+    return reloading;
+  }
+
   /** Waits for the writes that were asked for. */
   close(): Promise<void> {
     this.closing ??= this.lastWrite.then(() => this.opened.close()).finally(() => this.observer.closed());

@@ -19,6 +19,18 @@ export class Domain<Tables, Global> {
     return new DomainTable(this.store, name, this.schemas[name]);
   }
 
+  /** Takes in what other processes have written. Reads know nothing of it before. */
+  reload(): Promise<void> {
+    return this.store.reload();
+  }
+
+  /** For work that writes what it has made of a read: it runs on the latest records, and in one process at a time. */
+  async exclusively<Result>(work: () => Result | Promise<Result>): Promise<Result> {
+    const { unit } = this.store;
+    const onLatest = (): Promise<Result> => this.reload().then(work);
+    return unit.exclusively ? unit.exclusively(onLatest) : onLatest();
+  }
+
   /** Settles when all writes are done. */
   close(): Promise<void> {
     return this.store.close();

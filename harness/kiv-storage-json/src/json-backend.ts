@@ -24,7 +24,7 @@ export class JsonStorageBackend implements StorageBackend {
     const path = join(this.root, descriptor.name);
     const files =
       descriptor.layout === "per-record" ? new RecordFiles(descriptor, path) : singleFile(descriptor, `${path}.json`);
-    const unit = new OpenUnit(files, await files.load(), (closed) => this.units.delete(closed));
+    const unit = new OpenUnit(files, path, await files.load(), (closed) => this.units.delete(closed));
     this.units.add(unit);
     return unit;
   }

@@ -1,4 +1,5 @@
 import type { StorageUnit, UnitChange } from "@quorvane-ai/kiv-storage";
+import { withFileLock } from "@quorvane-ai/kiv-util-fs";
 import type { JsonValue } from "@quorvane-ai/kiv-util-values";
 import type { UnitState } from "./unit-state.ts";
 
@@ -11,12 +12,14 @@ export interface UnitFiles {
 
 export class OpenUnit implements StorageUnit {
   private readonly files: UnitFiles;
+  private readonly path: string;
   private readonly closed: (unit: OpenUnit) => void;
   private state: UnitState;
   private lastWrite: Promise<unknown> = Promise.resolve();
 
-  constructor(files: UnitFiles, state: UnitState, closed: (unit: OpenUnit) => void) {
+  constructor(files: UnitFiles, path: string, state: UnitState, closed: (unit: OpenUnit) => void) {
     this.files = files;
+    this.path = path;
     this.state = state;
     this.closed = closed;
   }
@@ -39,6 +42,15 @@ export class OpenUnit implements StorageUnit {
     });
     this.lastWrite = writing.catch(() => undefined);
     return writing;
+  }
+
+  async reload(): Promise<void> {
+    this.state = await this.files.load();
+  }
+
+  exclusively<Result>(work: () => Promise<Result>): Promise<Result> {
+    // Not the lock of the files themselves, which the work's own writes take.
+    return withFileLock(`${this.path}.exclusive`, work);
   }
 
   async close(): Promise<void> {

@@ -22,8 +22,11 @@ export function singleFile(descriptor: UnitDescriptor, path: string): UnitFiles 
 
   return {
     async load() {
-      known = await readText(path);
-      return read(known);
+      const text = await readText(path);
+      // A text that can't be read must not count as known: the next write would replace it.
+      const state = read(text);
+      known = text;
+      return state;
     },
 
     store: (state, changes) =>

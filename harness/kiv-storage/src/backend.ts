@@ -34,6 +34,10 @@ export interface StorageUnit {
    * a second write before the first has settled.
    */
   write(changes: readonly UnitChange[]): Promise<void>;
+  /** For a medium that processes share: takes in what the others have written. It is never called during a write. */
+  reload?(): Promise<void>;
+  /** For such a medium: runs work while nobody else runs any in this way on the unit. Plain writes aren't kept out. */
+  exclusively?<Result>(work: () => Promise<Result>): Promise<Result>;
   close(): Promise<void>;
 }
 

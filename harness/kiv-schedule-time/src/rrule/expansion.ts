@@ -64,38 +64,53 @@ function periodStart({ frequency, interval, start, weekStart }: PreparedRRule, w
   }
 }
 
-/**
- * Visits the occurrences from the start of a period on. BYSETPOS is applied here: the library answers the first day
- * for a position before a short period's beginning, and lists twice what two positions select.
- */
+/** Visits the occurrences from the start of a period on. */
 function expand(rule: PreparedRRule, anchor: number, visit: Visitor): void {
-  const { setPositions } = rule;
-  if (setPositions === undefined) return listCandidates(rule, anchor, visit);
-  const positions = new Set(setPositions);
-  let period = anchor;
-  let candidates: number[] = [];
-  const visitPeriod = (): boolean =>
-    candidates.filter((_, place) => positions.has(place + 1) || positions.has(place - candidates.length)).every(visit);
-  let goesOn = true;
-  listCandidates(rule, anchor, (wall) => {
-    const itsPeriod = periodStart(rule, wall);
-    if (itsPeriod !== period) {
-      goesOn = visitPeriod();
-      period = itsPeriod;
-      candidates = [];
-    }
-    candidates.push(wall);
-    return goesOn;
-  });
-  if (goesOn) visitPeriod();
-}
-
-function listCandidates({ frequency, interval, recurrence }: PreparedRRule, anchor: number, visit: Visitor): void {
+  const { frequency, interval, timesOfDay, setPositions } = rule;
   if (isSubDaily(frequency)) {
     let wall = anchor;
     while (wall <= LAST_RRULE_WALL_MS && visit(wall)) wall += interval * STEP_MS[frequency];
-    return;
+  } else if (setPositions === undefined) {
+    listDays(rule, anchor, (day) => timesOfDay.every((time) => visit(day + time)));
+  } else {
+    listPeriods(rule, anchor, (days) => selected(days, timesOfDay, setPositions).every(visit));
   }
+}
+
+/**
+ * BYSETPOS is applied here: the library answers the first day for a position before a short period's beginning, and
+ * lists twice what two positions select. Counting, and not listing, keeps centuries without a match cheap.
+ */
+function selected(days: readonly number[], times: readonly number[], positions: readonly number[]): number[] {
+  const places = positions.map((position) => (position > 0 ? position - 1 : days.length * times.length + position));
+  return [...new Set(places)]
+    .sort((a, b) => a - b)
+    .flatMap((place) => {
+      const day = days[Math.floor(place / times.length)];
+      const time = times[place % times.length];
+      return day === undefined || time === undefined ? [] : day + time;
+    });
+}
+
+function listPeriods(rule: PreparedRRule, anchor: number, visit: (days: readonly number[]) => boolean): void {
+  let period = anchor;
+  let days: number[] = [];
+  let goesOn = true;
+  listDays(rule, anchor, (day) => {
+    const itsPeriod = periodStart(rule, day);
+    if (itsPeriod !== period) {
+      goesOn = visit(days);
+      period = itsPeriod;
+      days = [];
+    }
+    days.push(day);
+    return goesOn;
+  });
+  if (goesOn) visit(days);
+}
+
+/** Each day comes as its midnight, since the anchor is one. */
+function listDays({ recurrence }: PreparedRRule, anchor: number, visit: Visitor): void {
   const { RRule } = loadLibrary();
   const shift = anchor < FIRST_LIBRARY_WALL_MS ? CYCLE_MS : 0;
   const options = { ...RRule.parseString(recurrence), dtstart: new Date(anchor + shift) };

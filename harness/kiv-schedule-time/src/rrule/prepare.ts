@@ -11,8 +11,10 @@ export interface PreparedRRule extends Pick<RuleValues, "frequency" | "interval"
   readonly start: number;
   /** The last instant that may be an occurrence. */
   readonly limit: number;
-  /** The RRULE line that lists the candidates. It leaves nothing to DTSTART, so it can restart at any period. */
+  /** The RRULE line that lists the candidates' days. It leaves none to DTSTART, so it can restart at any period. */
   readonly recurrence: string;
+  /** The candidates of each such day, ascending, in milliseconds since its midnight. */
+  readonly timesOfDay: readonly number[];
   /** BYSETPOS: which candidates of each period are occurrences. */
   readonly setPositions: readonly number[] | undefined;
   /** The time after which the calendar and the rule's interval repeat together. */
@@ -55,7 +57,8 @@ export function prepareRRule(text: string, rejectIneffectiveSetPositions: boolea
     weekStart,
     count,
     limit: until ?? MAX_FOUR_DIGIT_YEAR_MS,
-    recurrence: candidateLine(pinned, pinnedValues),
+    recurrence: dayLine(pinned),
+    timesOfDay: timesOfDay(pinnedValues),
     setPositions: values.lists.BYSETPOS,
     invalidRunLimit: CYCLE_MS * (interval / gcd(interval, CYCLE_PERIODS[frequency])),
   };
@@ -93,14 +96,15 @@ function startDefaults(given: Parts, frequency: Frequency, start: Date): [string
   return defaults.filter(([key]) => !given.has(key)).map(([key, value]) => [key, String(value)]);
 }
 
-function candidateLine(pinned: Parts, { lists }: RuleValues): string {
+function dayLine(pinned: Parts): string {
   const parts = new Map(pinned);
-  for (const key of ["COUNT", "UNTIL", "BYSETPOS"]) parts.delete(key);
-  // The expansion lists the times of a day in the order in which they are written.
-  for (const key of ["BYHOUR", "BYMINUTE", "BYSECOND"] as const) {
-    if (lists[key]) parts.set(key, lists[key].toSorted((a, b) => a - b).join(","));
-  }
+  for (const key of ["COUNT", "UNTIL", "BYSETPOS", "BYHOUR", "BYMINUTE", "BYSECOND"]) parts.delete(key);
   return `RRULE:${[...parts].map(([key, value]) => `${key}=${value}`).join(";")}`;
+}
+
+function timesOfDay({ lists: { BYHOUR = [], BYMINUTE = [], BYSECOND = [] } }: RuleValues): number[] {
+  const minutes = BYHOUR.flatMap((hour) => BYMINUTE.map((minute) => hour * 60 + minute));
+  return minutes.flatMap((minute) => BYSECOND.map((second) => (minute * 60 + second) * 1000)).sort((a, b) => a - b);
 }
 
 function gcd(a: number, b: number): number {
