@@ -88,6 +88,7 @@ export {
 export { expectationSystemPrompt, parseExpectationReply } from "./intake/expectation.ts";
 export type { GapStatus, KnowledgeGap, NewGap } from "./intake/gap-rows.ts";
 export { compareGapsByWaiting, type GapWaiter } from "./intake/gap-waiters.ts";
+export type { GapAnswer } from "./intake/intake-store.ts";
 export type { KnowledgeSource, NewSource } from "./intake/source-rows.ts";
 export { type MemorySubject, SqliteMemoryStore } from "./memory/subject-facts.ts";
 export type { KnowledgeRecheck } from "./rechecks/recheck-rows.ts";

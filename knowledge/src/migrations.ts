@@ -68,6 +68,7 @@ export const KNOWLEDGE_MIGRATIONS: readonly Migration[] = [
         subject_type TEXT NOT NULL,
         subject_id TEXT,
         subject_key TEXT NOT NULL,
+        variant_key TEXT NOT NULL,
         statement TEXT NOT NULL,
         structured_json TEXT,
         provenance_json TEXT NOT NULL,
@@ -104,6 +105,7 @@ export const KNOWLEDGE_MIGRATIONS: readonly Migration[] = [
       CREATE INDEX fact_cards_by_age ON fact_cards (workspace_id, created_at, id);
       CREATE INDEX fact_cards_by_change ON fact_cards (workspace_id, status, updated_at DESC, id);
       CREATE INDEX fact_cards_by_subject_key ON fact_cards (workspace_id, subject_key, created_at, id);
+      CREATE INDEX fact_cards_by_variant ON fact_cards (workspace_id, subject_key, variant_key, created_at, id);
       CREATE INDEX fact_cards_by_subject_type ON fact_cards (workspace_id, subject_type, created_at, id);
       -- All that a search asks of each full-text match, so that it reads no whole row of a card that it won't return.
       CREATE INDEX fact_cards_for_search ON fact_cards (

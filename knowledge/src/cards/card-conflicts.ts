@@ -1,29 +1,27 @@
 import { cardConflictNote } from "../clashes/conflict-notes.ts";
 import { PRODUCT_FACT_SUBJECT_TYPE } from "../clashes/product-facts.ts";
+import { variantKeyOf } from "./card-rows.ts";
 import type { CardTable } from "./card-table.ts";
 import type { FactCard } from "./fact-card.ts";
-import { where } from "./visibility.ts";
-
-/** One question has an answer of its own for each product and language. */
-export function isSameVariant(a: FactCard, b: FactCard): boolean {
-  return ["product", "language"].every((name) => variantOf(a, name) === variantOf(b, name));
-}
+import { allOf, where } from "./visibility.ts";
 
 /** Writes a note on each live card of the same subject that says otherwise. Gives the card with its own notes. */
 export function noteConflicts(table: CardTable, card: FactCard): FactCard {
   // A historical case is true of its own time, and contradicts nothing.
   if (card.layer === "historical_case" || card.status === "retired") return card;
   const rivals = table.select(
-    where(
-      "subject_key = ? AND id <> ? AND status <> 'retired' AND layer <> 'historical_case'",
-      card.subject.key,
-      card.id,
+    allOf(
+      where(
+        "subject_key = ? AND id <> ? AND status <> 'retired' AND layer <> 'historical_case'",
+        card.subject.key,
+        card.id,
+      ),
+      // A product fact's key names its product already, however each source spells it.
+      card.subject.type === PRODUCT_FACT_SUBJECT_TYPE ? undefined : where("variant_key = ?", variantKeyOf(card)),
     ),
   );
   let noted = card;
   for (const rival of rivals) {
-    // A product fact's key names its product already, however each source spells it.
-    if (card.subject.type !== PRODUCT_FACT_SUBJECT_TYPE && !isSameVariant(card, rival)) continue;
     const note = cardConflictNote(card, rival);
     if (note === undefined) continue;
     table.write(withNote(rival, card.id, cardConflictNote(rival, card) ?? note));
@@ -47,9 +45,4 @@ function withNote(card: FactCard, other_id: string, note: string): FactCard {
 
 function notesApartFrom({ conflicts = [] }: FactCard, other_id: string) {
   return conflicts.filter((conflict) => conflict.with !== other_id);
-}
-
-function variantOf({ structured }: FactCard, name: string): string {
-  const value = structured?.[name];
-  return typeof value === "string" ? value.trim().toLowerCase() : "";
 }

@@ -18,6 +18,7 @@ export function cardToRowValues(card: FactCard) {
     subject_type: card.subject.type,
     subject_id: card.subject.id ?? null,
     subject_key: card.subject.key,
+    variant_key: variantKeyOf(card),
     statement: card.statement,
     structured_json: jsonOf(card.structured),
     provenance_json: JSON.stringify(card.provenance),
@@ -49,6 +50,12 @@ export function cardToRowValues(card: FactCard) {
     created_at: card.created_at,
     updated_at: card.updated_at,
   };
+}
+
+/** One question has an answer of its own for each product and language. */
+export function variantKeyOf({ structured }: FactCard): string {
+  const texts = [structured?.product, structured?.language].map((value) => (typeof value === "string" ? value : ""));
+  return JSON.stringify(texts.map((text) => text.trim().toLowerCase()));
 }
 
 export function rowToCard(row: CardRow): FactCard {

@@ -25,6 +25,8 @@ export interface CardFilter {
   status?: FactStatus | readonly FactStatus[];
   subject_type?: string;
   subject_key?: string;
+  /** As `variantKeyOf` gives it. */
+  variant_key?: string;
   /** True leaves out the cards that are switched off. */
   enabled?: boolean;
   /** The id of the last card of the page before. */
@@ -202,13 +204,14 @@ function assertMayDecide(card: FactCard, by: string): void {
   throw new KnowledgeError("forbidden", "政策类的知识只有它的负责人能定", { card_id: card.id, owner: card.owner });
 }
 
-function filterWhere({ domain, layer, status, subject_type, subject_key, enabled, after }: CardFilter) {
+function filterWhere({ domain, layer, status, subject_type, subject_key, variant_key, enabled, after }: CardFilter) {
   return allOf(
     whereOneOf("domain", domain),
     whereOneOf("layer", layer),
     whereOneOf("status", status),
     whereOneOf("subject_type", subject_type),
     whereOneOf("subject_key", subject_key),
+    whereOneOf("variant_key", variant_key),
     enabled ? where("disabled_at IS NULL") : undefined,
     after ? where("(created_at, id) > (SELECT created_at, id FROM fact_cards WHERE id = ?)", after) : undefined,
   );

@@ -8,10 +8,12 @@ export interface BiffRecord {
 export const RECORD = {
   formula: 0x0006,
   eof: 0x000a,
+  date1904: 0x0022,
   filePass: 0x002f,
   continue: 0x003c,
   boundSheet: 0x0085,
   mulRk: 0x00bd,
+  cellStyle: 0x00e0,
   mergedCells: 0x00e5,
   sst: 0x00fc,
   labelSst: 0x00fd,
@@ -20,6 +22,7 @@ export const RECORD = {
   boolErr: 0x0205,
   string: 0x0207,
   rk: 0x027e,
+  format: 0x041e,
   bof: 0x0809,
 } as const;
 

@@ -22,8 +22,12 @@ export function readCsv(text: string): string[][] {
 
 export function csvGrid(name: string, text: string): SheetGrid {
   const rows = [...rowsIn(text.replace(/^\uFEFF/, "")).take(SHEET_LIMITS.rows + 1)];
-  const isCut = rows.length > SHEET_LIMITS.rows || rows.some((row) => row.slice(SHEET_LIMITS.cols).some(Boolean));
+  const isCut = rows.length > SHEET_LIMITS.rows || rows.some((row) => row.some(isBeyondLimits));
   return { name, rows: clampGrid(rows), ...(isCut && { cut: true }) };
+}
+
+function isBeyondLimits(cell: string, col: number): boolean {
+  return cell.length > (col < SHEET_LIMITS.cols ? SHEET_LIMITS.cellChars : 0);
 }
 
 function* rowsIn(text: string): Generator<string[]> {
@@ -39,7 +43,8 @@ function* rowsIn(text: string): Generator<string[]> {
       else isQuoted = false;
     } else if (character === '"' && cell === "") isQuoted = true;
     else if (character === delimiter) {
-      row.push(cell);
+      // Of the cells past the last column, one is enough to tell that the row was cut.
+      if (row.length < SHEET_LIMITS.cols || (row.length === SHEET_LIMITS.cols && cell !== "")) row.push(cell);
       cell = "";
     } else if (character === "\r" || character === "\n") {
       if (character === "\r" && text[at + 1] === "\n") at++;

@@ -1,3 +1,5 @@
+import { cutText } from "@plenvaro/contracts/text";
+
 export interface SheetGrid {
   name: string;
   /** They may differ in length. */
@@ -14,23 +16,27 @@ export interface CellRange {
   c2: number;
 }
 
-export const SHEET_LIMITS = { rows: 20_000, cols: 100 } as const;
+export const SHEET_LIMITS = { rows: 20_000, cols: 100, cellChars: 32_767 } as const;
 export const MAX_SHEETS = 30;
 
 /** One cell far out, or one merged range, costs a file a few bytes and us the whole area. */
 const MAX_WORKBOOK_CELLS = 5_000_000;
+/** So does one long text that thousands of cells refer to. */
+const MAX_WORKBOOK_CHARS = 20_000_000;
+const MAX_NAME_CHARS = 100;
 
 /** What is left for the sheets of one workbook. */
 export interface CellBudget {
   cells: number;
+  chars: number;
 }
 
 export function workbookBudget(): CellBudget {
-  return { cells: MAX_WORKBOOK_CELLS };
+  return { cells: MAX_WORKBOOK_CELLS, chars: MAX_WORKBOOK_CHARS };
 }
 
 export function clampGrid(rows: readonly string[][]): string[][] {
-  return rows.slice(0, SHEET_LIMITS.rows).map((row) => row.slice(0, SHEET_LIMITS.cols));
+  return rows.slice(0, SHEET_LIMITS.rows).map((row) => row.slice(0, SHEET_LIMITS.cols).map(clampCell));
 }
 
 /** Gives the empty cells of each range the text of its first. */
@@ -60,25 +66,34 @@ export class GridBuilder {
   set(row: number, col: number, text: string): void {
     if (text === "") return;
     const isInside = row >= 0 && row < SHEET_LIMITS.rows && col >= 0 && col < SHEET_LIMITS.cols;
-    if (!isInside) this.isCut = true;
-    else if (this.spend(col + 1 - (this.rows[row]?.length ?? 0))) reach(this.rows, row, col)[col] = text;
+    const kept = clampCell(text);
+    if (!isInside || kept.length < text.length) this.isCut = true;
+    if (isInside && this.spend(col + 1 - (this.rows[row]?.length ?? 0), kept.length))
+      reach(this.rows, row, col)[col] = kept;
   }
 
   merge(range: CellRange): void {
     const { r1, c1, r2, c2 } = withinLimits(range);
-    if (r1 <= r2 && c1 <= c2 && this.spend((r2 - r1 + 1) * (c2 + 1))) this.merged.push(range);
+    if (r1 <= r2 && c1 <= c2 && this.spend((r2 - r1 + 1) * (c2 + 1), 0)) this.merged.push({ r1, c1, r2, c2 });
   }
 
   finish(name: string): SheetGrid {
-    fillMerged(this.rows, this.merged);
-    return { name, rows: this.rows, ...(this.isCut && { cut: true }) };
+    for (const range of this.merged) {
+      const { r1, c1, r2, c2 } = range;
+      const chars = (r2 - r1 + 1) * (c2 - c1 + 1) * (this.rows[r1]?.[c1]?.length ?? 0);
+      if (this.spend(0, chars)) fillMerged(this.rows, [range]);
+    }
+    return { name: cutText(name, MAX_NAME_CHARS), rows: this.rows, ...(this.isCut && { cut: true }) };
   }
 
-  private spend(cells: number): boolean {
-    const fits = cells <= this.budget.cells;
-    if (fits) this.budget.cells -= Math.max(0, cells);
-    else this.isCut = true;
-    return fits;
+  private spend(cells: number, chars: number): boolean {
+    if (cells > this.budget.cells || chars > this.budget.chars) {
+      this.isCut = true;
+      return false;
+    }
+    this.budget.cells -= Math.max(0, cells);
+    this.budget.chars -= chars;
+    return true;
   }
 }
 
@@ -93,9 +108,8 @@ export function colOfLetter(letters: string): number | undefined {
   return Array.from(letters.toUpperCase()).reduce((col, letter) => col * 26 + letter.charCodeAt(0) - 64, 0) - 1;
 }
 
-/** As a sheet shows it: 0.1 + 0.2 is 0.3. */
-export function numberText(value: number): string {
-  return Number.isFinite(value) ? String(Number(value.toPrecision(15))) : "";
+function clampCell(text: string): string {
+  return text.length > SHEET_LIMITS.cellChars ? cutText(text, SHEET_LIMITS.cellChars) : text;
 }
 
 function withinLimits(range: CellRange): CellRange {

@@ -1,10 +1,16 @@
 import { posix } from "node:path";
 import { KnowledgeError } from "../knowledge-error.ts";
-import { colOfLetter, GridBuilder, MAX_SHEETS, numberText, type SheetGrid, workbookBudget } from "./sheet-grid.ts";
+import { numberKindOf, type NumberKind, type NumberStyles, numberText } from "./number-formats.ts";
+import { colOfLetter, GridBuilder, MAX_SHEETS, type SheetGrid, workbookBudget } from "./sheet-grid.ts";
 import { type XmlToken, xmlTokens } from "./xml.ts";
 import { zipEntries, type ZipLimits } from "./zip.ts";
 
 type Tokens = Generator<XmlToken>;
+
+/** What the cells of all sheets refer to. */
+interface Shared extends NumberStyles {
+  strings: readonly string[];
+}
 
 const LIMITS: ZipLimits = { entryBytes: 48 * 1024 * 1024, totalBytes: 96 * 1024 * 1024 };
 
@@ -24,7 +30,13 @@ export function readXlsx(bytes: Uint8Array): SheetGrid[] {
   }));
   const worksheets = new Map(parts.filter(({ type }) => type === "worksheet").map(({ id, path }) => [id, path]));
   const table = parts.find(({ type }) => type === "sharedStrings");
-  const strings = table ? sharedStrings(tokensOf(table.path)) : [];
+  const styles = parts.find(({ type }) => type === "styles");
+  const [properties] = elements(tokensOf("xl/workbook.xml"), "workbookPr");
+  const shared: Shared = {
+    strings: table ? sharedStrings(tokensOf(table.path)) : [],
+    kinds: styles ? numberKinds(tokensOf(styles.path)) : [],
+    from1904: ["1", "true"].includes(properties?.get("date1904") ?? ""),
+  };
   const budget = workbookBudget();
   return elements(tokensOf("xl/workbook.xml"), "sheet")
     .flatMap((sheet) => {
@@ -33,7 +45,7 @@ export function readXlsx(bytes: Uint8Array): SheetGrid[] {
       return path !== undefined && isVisible ? [{ name: sheet.get("name") ?? "", path }] : [];
     })
     .slice(0, MAX_SHEETS)
-    .map(({ name, path }) => readCells(tokensOf(path), strings, new GridBuilder(budget)).finish(name));
+    .map(({ name, path }) => readCells(tokensOf(path), shared, new GridBuilder(budget)).finish(name));
 }
 
 function elements(tokens: Tokens, name: string): ReadonlyMap<string, string>[] {
@@ -46,7 +58,22 @@ function sharedStrings(tokens: Tokens): string[] {
   return strings;
 }
 
-function readCells(tokens: Tokens, strings: readonly string[], grid: GridBuilder): GridBuilder {
+/** The formats come before the cells' styles, and other lists of styles before and after them. */
+function numberKinds(tokens: Tokens): NumberKind[] {
+  const codes = new Map<number, string>();
+  let kinds: NumberKind[] | undefined;
+  for (const token of tokens) {
+    if (token.kind === "close" && token.name === "cellXfs") break;
+    if (token.kind !== "open") continue;
+    const id = Number(token.attributes.get("numFmtId"));
+    if (token.name === "numFmt") codes.set(id, token.attributes.get("formatCode") ?? "");
+    else if (token.name === "cellXfs") kinds = [];
+    else if (token.name === "xf") kinds?.push(numberKindOf(id, codes));
+  }
+  return kinds ?? [];
+}
+
+function readCells(tokens: Tokens, shared: Shared, grid: GridBuilder): GridBuilder {
   // A row or a cell without an address follows the one before.
   let [row, col] = [-1, -1];
   for (const token of tokens) {
@@ -55,7 +82,7 @@ function readCells(tokens: Tokens, strings: readonly string[], grid: GridBuilder
     if (name === "row") [row, col] = [(Math.trunc(Number(attributes.get("r"))) || row + 2) - 1, -1];
     else if (name === "c") {
       [row, col] = addressOf(attributes.get("r")) ?? [row, col + 1];
-      grid.set(row, col, cellText(attributes.get("t"), textUpTo("c", tokens), strings));
+      grid.set(row, col, cellText(attributes, textUpTo("c", tokens), shared));
     } else if (name === "mergeCell") {
       const [from, to] = (attributes.get("ref") ?? "").split(":", 2).map(addressOf);
       if (from && to) grid.merge({ r1: from[0], c1: from[1], r2: to[0], c2: to[1] });
@@ -80,11 +107,12 @@ function textUpTo(element: string, tokens: Tokens): string {
   return text.replace(/_x([\dA-F]{4})_/g, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)));
 }
 
-function cellText(type: string | undefined, value: string, strings: readonly string[]): string {
+function cellText(attributes: ReadonlyMap<string, string>, value: string, shared: Shared): string {
+  const type = attributes.get("t") ?? "n";
   if (value === "" || type === "e") return "";
-  if (type === "s") return strings[Number(value)] ?? "";
+  if (type === "s") return shared.strings[Number(value)] ?? "";
   if (type === "b") return value === "1" ? "TRUE" : "FALSE";
-  return type === undefined || type === "n" ? numberText(Number(value)) : value;
+  return type === "n" ? numberText(Number(value), Number(attributes.get("s") ?? 0), shared) : value;
 }
 
 function addressOf(reference: string | undefined): [row: number, col: number] | undefined {

@@ -47,9 +47,11 @@ export function zipEntries(bytes: Uint8Array, limits: ZipLimits): ZipEntry[] {
     const cap = Math.min(limits.entryBytes, room);
     const stored = storedBytes(zip, path, header);
     const content = header.readUInt16LE(10) === DEFLATE ? inflate(path, stored, cap) : stored;
-    if (content.length > cap) throw tooLarge(path);
+    // Entries can share one long stream that inflates to nothing.
+    const size = Math.max(content.length, stored.length);
+    if (size > cap) throw tooLarge(path);
     if (crc32(content) !== header.readUInt32LE(16)) throw invalid(`${path} 的 CRC 对不上`);
-    room -= content.length;
+    room -= size;
     return content;
   }
 

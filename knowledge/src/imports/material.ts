@@ -103,7 +103,7 @@ export function sheetSections(grids: readonly SheetGrid[], maxChars: number): Ma
 }
 
 export function sheetCuts(ref: string, grids: readonly SheetGrid[]): Unreadable[] {
-  const most = `一张表最多读 ${SHEET_LIMITS.rows} 行、${SHEET_LIMITS.cols} 列`;
+  const most = `一张表最多读 ${SHEET_LIMITS.rows} 行、${SHEET_LIMITS.cols} 列，一格最多 ${SHEET_LIMITS.cellChars} 字`;
   return grids.flatMap(({ name, cut }) => (cut ? [{ ref, reason: `工作表「${name}」太大，没有读全（${most}）` }] : []));
 }
 

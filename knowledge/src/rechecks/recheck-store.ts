@@ -1,5 +1,4 @@
-import { isSameVariant } from "../cards/card-conflicts.ts";
-import { type CardRow, rowToCard } from "../cards/card-rows.ts";
+import { type CardRow, rowToCard, variantKeyOf } from "../cards/card-rows.ts";
 import type { SqliteKnowledgeStore } from "../cards/card-store.ts";
 import type { FactCard } from "../cards/fact-card.ts";
 import { KnowledgeError } from "../knowledge-error.ts";
@@ -103,8 +102,8 @@ export class SqliteRecheckStore {
       .flat()
       .flatMap((id) => (typeof id === "string" && this.store.getUnchecked(id)) || []);
     const outdated = this.store
-      .listUnchecked({ subject_key: card.subject.key, status: ["proposed", "active"] })
-      .filter((other) => isInDoubt(other) && isSameVariant(card, other) && shareSource(card, other));
+      .listUnchecked({ subject_key: card.subject.key, variant_key: variantKeyOf(card), status: ["proposed", "active"] })
+      .filter((other) => isInDoubt(other) && shareSource(card, other));
     const ids = new Set([...named, ...outdated].filter(({ status }) => status !== "retired").map(({ id }) => id));
     ids.delete(card.id);
     return [...ids].map((id) => {

@@ -15,7 +15,7 @@ const QUERY_STOPWORDS: ReadonlySet<string> = new Set(
 );
 
 /** A whole mail can be the query, and a Chinese one gives a phrase for each character. */
-const MOST_PHRASES = 1000;
+const MOST_PHRASES = 600;
 
 /** In their order, each once. */
 export function queryTerms(text: string, options: { dropStopwords?: boolean } = {}): QueryTerm[] {

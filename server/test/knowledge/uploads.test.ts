@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { addModelSource, dataOf, startTestServer } from "@plenvaro/server/testing";
+import type { ImportView } from "@plenvaro/api";
+import { addModelSource, dataOf, startChildServer, startTestServer, until } from "@plenvaro/server/testing";
 import { approve, IMPORTS, importSheet, sendFile, statements, workbookOf, zipOf } from "./import-kit.ts";
 
 const MANIFEST = "name: 台灯\nversion: 1.0.0\n";
@@ -83,4 +84,28 @@ test("a disguised file, a path that climbs out and a pack that inflates are refu
   assert.deepEqual(await dataOf(owner.get("/v1/knowledge/sources")), { items: [] });
   assert.deepEqual(await statements(owner, "proposed,active"), []);
   assert.deepEqual(await server.inside.brands.forWorkspace(owner.workspace_id).blobs.list("knowledge/"), []);
+});
+
+test("a kill in the middle of a sheet fails its job, and a retry leaves each row in force once", async (t) => {
+  const server = await startChildServer(t);
+  const questions = Array.from({ length: 1500 }, (_, n) => `问 ${n},答 ${n}`);
+  const { data } = await sendFile(server.owner, "uploads", "faq.csv", ["问题,答案", ...questions].join("\n"));
+  const jobOf = (id = data?.import_id) => dataOf(server.owner.get<ImportView>(`${IMPORTS}/${id}`));
+  await until(async () => (await jobOf()).learned > 0);
+  await server.kill();
+  await server.restart();
+  assert.equal((await jobOf()).state, "failed");
+
+  const retry = await dataOf(server.owner.post<ImportView>(`${IMPORTS}/${data?.import_id}/retry`));
+  await server.waitForEvent("knowledge.import.finished", { subject: retry.id });
+  assert.deepEqual(await statements(server.owner, "proposed"), []);
+  const { total } = await dataOf(server.owner.get<{ total: number }>("/v1/knowledge/health"));
+  assert.equal(total, questions.length);
+});
+
+test("a workbook that takes more memory than a reader gets fails its job, and the next one is read", async (t) => {
+  const server = await startTestServer(t);
+  const hungry = await zipOf({ "xl/_rels/workbook.xml.rels": "", "xl/workbook.xml": "<sheet/>".repeat(6_000_000) });
+  assert.match((await importSheet(server, server.owner, "a.xlsx", hungry)).summary ?? "", /表格太大/);
+  assert.match((await importSheet(server, server.owner, "b.xlsx", "PK\x03\x04xl/")).summary ?? "", /不是一个 zip 包/);
 });

@@ -1,4 +1,5 @@
 import { posix } from "node:path";
+import { cutText } from "@plenvaro/contracts/text";
 import type { SalesStage, VerificationState } from "../../cards/fact-card.ts";
 import { MAX_STATEMENT_CHARS } from "../../cards/fact-card.ts";
 import type { PackFile } from "../../files/zip.ts";
@@ -32,17 +33,28 @@ export interface PackManifest {
 
 export type PackReading =
   | { ok: true; manifest: PackManifest; entries: KnowledgePackEntry[]; warnings: string[] }
-  | { ok: false; code: "manifest_missing" | "manifest_invalid" | "too_many_entries"; message: string };
+  | { ok: false; code: "manifest_missing" | "manifest_invalid" | "too_large" | "too_many_entries"; message: string };
 
 export const CONFIDENCE_VALUE = { high: 0.9, medium: 0.7, low: 0.4 } as const;
 
 const MAX_ENTRIES = 5000;
+/** A few kilobytes of archive can hold millions, and each line may become an entry or a warning. */
+const MAX_LINES = 250_000;
+const MAX_WARNINGS = 100;
+const MAX_WARNING_CHARS = 300;
+const MAX_TITLE_CHARS = 200;
+/** Of what a file says about its entries, which is stored with each of them. */
+const MAX_TRAIT_CHARS = 4000;
+const MARKDOWN = /\.md$/i;
 const COMMITMENT_CATEGORY = /pricing|billing|polic(?:y|ies)|boundar(?:y|ies)|定价|价格|政策|边界/i;
 
 export function parseKnowledgePack(given: readonly PackFile[]): PackReading {
   const files = stripPackRoot(given);
   const manifestFile = manifestIn(files);
   if (!manifestFile) return { ok: false, code: "manifest_missing", message: "包里没有 pack.yaml" };
+  if (hasTooManyLines(files.filter((file) => file === manifestFile || MARKDOWN.test(file.path)))) {
+    return { ok: false, code: "too_large", message: `一个包最多 ${MAX_LINES} 行，分成几个包再传` };
+  }
   const { values, warnings: unread } = parseMiniYaml(manifestFile.content.replace(/^\uFEFF/, ""));
   const [name, version] = [textIn(values, "name"), textIn(values, "version")];
   if (!name || !version) return { ok: false, code: "manifest_invalid", message: "pack.yaml 要写上 name 和 version" };
@@ -56,7 +68,17 @@ export function parseKnowledgePack(given: readonly PackFile[]): PackReading {
   if (entries.length > MAX_ENTRIES) {
     return { ok: false, code: "too_many_entries", message: `一个包最多 ${MAX_ENTRIES} 条，分成几个包再传` };
   }
-  return { ok: true, manifest: { name, version }, entries, warnings };
+  return { ok: true, manifest: { name, version }, entries, warnings: firstWarnings(warnings) };
+}
+
+function hasTooManyLines(files: readonly PackFile[]): boolean {
+  const lineEnds = files.values().flatMap(({ content }) => content.matchAll(/\r\n?|\n/g));
+  return !lineEnds.drop(MAX_LINES).next().done;
+}
+
+function firstWarnings(warnings: readonly string[]): string[] {
+  const first = warnings.slice(0, MAX_WARNINGS).map((warning) => cutText(warning, MAX_WARNING_CHARS));
+  return warnings.length > MAX_WARNINGS ? [...first, `还有 ${warnings.length - MAX_WARNINGS} 条提醒没有列出`] : first;
 }
 
 /** A pack that was zipped with its folder reads as one that was zipped from within. */
@@ -77,7 +99,7 @@ function isManifestPath(path: string): boolean {
 
 /** Each section is an entry, and the front matter speaks for all of them. */
 function entriesOf({ path, content }: PackFile, slug: string, warn: (what: string) => void): KnowledgePackEntry[] {
-  if (!/\.md$/i.test(path)) {
+  if (!MARKDOWN.test(path)) {
     warn("不是 Markdown 文件，没有导入");
     return [];
   }
@@ -85,8 +107,13 @@ function entriesOf({ path, content }: PackFile, slug: string, warn: (what: strin
   for (const warning of warnings) warn(warning);
   const name = posix.parse(path).name.replace(/^\d+[-_]/, "");
   const traits = traitsOf(values, name, warn);
+  if (JSON.stringify([slug, path, traits]).length > MAX_TRAIT_CHARS) {
+    warn(`文件名和开头的属性超过 ${MAX_TRAIT_CHARS} 字，没有导入`);
+    return [];
+  }
   const uses = new Map<string, number>();
-  return splitMarkdownSections(markdown, textIn(values, "title") ?? name).flatMap(({ title, body }) => {
+  return splitMarkdownSections(markdown, textIn(values, "title") ?? name).flatMap(({ title: heading, body }) => {
+    const title = cutText(heading, MAX_TITLE_CHARS);
     if (body === "" || body.length > MAX_STATEMENT_CHARS) {
       warn(`「${title}」${body === "" ? "没有正文" : `超过 ${MAX_STATEMENT_CHARS} 字`}，没有导入`);
       return [];

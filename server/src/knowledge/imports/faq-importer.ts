@@ -1,7 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { Actor } from "@plenvaro/contracts";
 import { type FactCard, KnowledgeError, type KnowledgeSource, type SalesStage } from "@plenvaro/knowledge";
-import { readSpreadsheet, type SheetFormat, sheetFormatOf, type SheetGrid } from "@plenvaro/knowledge/files";
+import { type SheetFormat, sheetFormatOf, type SheetGrid } from "@plenvaro/knowledge/files";
 import {
   analyseSheets,
   createAdopter,
@@ -21,6 +21,7 @@ import {
 import { askPerson, batchCard, mappingCard } from "./import-cards.ts";
 import { deciderOfImports, type ImportContext, ownerOfImports } from "./import-context.ts";
 import type { JobRun, LearnJob } from "./jobs.ts";
+import { readSheets } from "./read-sheets.ts";
 import { knowledgeSourceFile } from "./uploads.ts";
 
 export interface FaqImporter {
@@ -58,7 +59,7 @@ export function createFaqImporter(context: ImportContext): FaqImporter {
     run.step("read", { done: 0, total: 1 }, `《${filename}》`);
     const file = await knowledgeSourceFile(source, brand);
     if (!file) throw new KnowledgeError("not_found", `知识库里没找到这份文件：${filename}`);
-    const grids = readSpreadsheet(format, file.bytes);
+    const grids = await readSheets({ format, bytes: file.bytes }, run.signal);
     run.batch.unreadable = sheetCuts(filename, grids);
 
     const { mappings = [] } =
@@ -132,10 +133,15 @@ export function createFaqImporter(context: ImportContext): FaqImporter {
   }
 
   /** True where they wait for the approver. */
-  async function admit({ actor, filename, run }: Upload, cards: readonly FactCard[]): Promise<boolean> {
+  async function admit({ actor, source, filename, run }: Upload, cards: readonly FactCard[]): Promise<boolean> {
     const decider = deciderOfImports(brand, actor);
     const waits = decider !== actor.person_id && cards.length > 0;
-    if (waits) await askPerson(brand, decider, batchCard(brand, run.batch, `《${filename}》`, cards));
+    if (waits)
+      await askPerson(
+        brand,
+        decider,
+        batchCard(brand, run.batch, { name: `《${filename}》`, refs: [source.ref] }, cards),
+      );
     else await inSteps(cards, run, ({ id }) => adopt(id, decider));
     return waits;
   }

@@ -1,4 +1,4 @@
-import type { Actor, ApprovalInput, ApprovalItem } from "@plenvaro/contracts";
+import { type Actor, type ApprovalInput, type ApprovalItem, OPEN_APPROVAL_STATES } from "@plenvaro/contracts";
 import { cutText } from "@plenvaro/contracts/text";
 import type { FactCard } from "@plenvaro/knowledge";
 import { colLetter } from "@plenvaro/knowledge/files";
@@ -50,17 +50,22 @@ export function mappingCard(uploader: Actor, source_id: string, filename: string
   };
 }
 
-/** `from` names the material. Importing it again brings the open card up to date. */
-export function batchCard(brand: Brand, batch: ImportBatch, from: string, cards: readonly FactCard[]): CardContent {
-  const { job_id, source_id, sources, by = "" } = batch;
+/** Importing the same material again brings the open card up to date. */
+export function batchCard(
+  brand: Brand,
+  batch: ImportBatch,
+  from: { name: string; refs: string[] },
+  cards: readonly FactCard[],
+): CardContent {
+  const { job_id, by = "" } = batch;
   const { name } = brand.server.identity.requirePerson(by);
   return {
     kind: CARD_KIND.batch,
-    title: `${name} 导入了${from}：${cards.length} 条知识，要生效吗？`,
+    title: `${name} 导入了${from.name}：${cards.length} 条知识，要生效吗？`,
     summary: "批准以后，AI 回答客户时就会引用它们。",
     payload: { job_id, uploader: by, card_ids: cards.map(({ id }) => id), items: itemsOf(cards) },
     subject: { object: { type: "knowledge_import", id: job_id } },
-    dedupe_key: `${CARD_KIND.batch}:${source_id ?? sources.map(({ ref }) => ref).join(" ")}`,
+    dedupe_key: `${CARD_KIND.batch}:${from.refs.toSorted().join(" ")}`,
   };
 }
 
@@ -79,6 +84,11 @@ export function conflictCard(job_id: string, { cards, topic, issue, suggestion }
     subject: { object: { type: "knowledge_import", id: job_id } },
     dedupe_key: `${CARD_KIND.conflict}:${card_ids.join(" ")}`,
   };
+}
+
+/** Those of this kind that a person may still decide. */
+export function unansweredCards(brand: Brand, kind: CardContent["kind"]): ApprovalItem[] {
+  return brand.cards.list({ state: [...OPEN_APPROVAL_STATES, "deferred"] }).filter((card) => card.kind === kind);
 }
 
 export function itemsOf(cards: readonly FactCard[]): { id: string; statement: string }[] {

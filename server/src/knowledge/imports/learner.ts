@@ -21,7 +21,7 @@ import {
 } from "@plenvaro/knowledge/imports";
 import { checkConflicts, extractFacts } from "./extraction.ts";
 import type { FaqImporter } from "./faq-importer.ts";
-import { askPerson, batchCard, conflictCard } from "./import-cards.ts";
+import { askPerson, batchCard, CARD_KIND, conflictCard, unansweredCards } from "./import-cards.ts";
 import { deciderOfImports, type ImportContext, ownerOfImports } from "./import-context.ts";
 import type { JobRun, LearnJob } from "./jobs.ts";
 import { type Landing, landFacts } from "./landing.ts";
@@ -70,7 +70,7 @@ export function createKnowledgeLearner(context: ImportContext, faq: FaqImporter)
   async function readAll({ batch, signal, step }: JobRun): Promise<ImportMaterial[]> {
     const asked = [
       ...batch.requested_urls.map((ref) => ({ ref, read: () => reader.readUrl(ref, { signal }) })),
-      ...batch.requested_attachments.map((ref) => ({ ref, read: () => readAttachment(ref, batch.matter_id) })),
+      ...batch.requested_attachments.map((ref) => ({ ref, read: () => readAttachment(ref, batch.matter_id, signal) })),
     ];
     const materials: ImportMaterial[] = [];
     for (const [done, { ref, read }] of asked.entries()) {
@@ -84,9 +84,13 @@ export function createKnowledgeLearner(context: ImportContext, faq: FaqImporter)
     return materials;
   }
 
-  async function readAttachment(name: string, matter_id: string | undefined): Promise<ReadOutcome> {
+  async function readAttachment(
+    name: string,
+    matter_id: string | undefined,
+    signal: AbortSignal,
+  ): Promise<ReadOutcome> {
     const attached = matter_id !== undefined && (await slots.chatAttachment?.(brand, matter_id, name));
-    return attached ? chatAttachmentMaterial(matter_id, attached) : reader.readUpload(name);
+    return attached ? chatAttachmentMaterial(matter_id, attached) : reader.readUpload(name, { signal });
   }
 
   async function learnFrom(actor: Actor, materials: readonly ImportMaterial[], run: JobRun) {
@@ -131,13 +135,16 @@ export function createKnowledgeLearner(context: ImportContext, faq: FaqImporter)
     const [first] = materials;
     const from = first && materials.length === 1 ? sourceLabel(first.ref, first.title) : `${materials.length} 份资料`;
     const decider = deciderOfImports(brand, actor);
-    const batches = listBatches(knowledge);
-    const held = new Set(batches.flatMap(({ held_ids }) => held_ids));
-    // A job that failed may not have got as far as asking about what it held.
-    const unasked = batches.flatMap((one) => (jobs.jobOf(one).state === "failed" ? one.held_ids : []));
-    const doubtful = landing.doubtful.union(new Set(unasked));
-    const proposed = materials
-      .flatMap(({ ref }) => knowledge.recheck.cardsOfSource(ref))
+    const held = new Set(listBatches(knowledge).flatMap(({ held_ids }) => held_ids));
+    const disputed = new Set([
+      ...landing.contradictions.flatMap(({ cards }) => cards.map(({ id }) => id)),
+      ...unansweredCards(brand, CARD_KIND.conflict).flatMap(({ options = [] }) => options.map(({ id }) => id)),
+    ]);
+    // All that is held and on no conflict's card: an earlier job may have been cut off before it asked.
+    const doubtful = held.difference(disputed);
+    const refs = materials.map(({ ref }) => ref);
+    const proposed = refs
+      .flatMap((ref) => knowledge.recheck.cardsOfSource(ref))
       .filter(({ status, verification_state = "fresh", created_by }) => {
         return status === "proposed" && verification_state === "fresh" && created_by.id === "knowledge-import";
       });
@@ -146,7 +153,7 @@ export function createKnowledgeLearner(context: ImportContext, faq: FaqImporter)
     const adopted = mayAdopt ? knowledge.db.transaction(() => sound.flatMap(({ id }) => adopt(id, decider) ?? [])) : [];
     const pending = [...(mayAdopt ? [] : sound), ...proposed.filter(({ id }) => doubtful.has(id))];
 
-    if (pending.length > 0) await askPerson(brand, decider, batchCard(brand, batch, from, pending));
+    if (pending.length > 0) await askPerson(brand, decider, batchCard(brand, batch, { name: from, refs }, pending));
     for (const one of landing.contradictions) await askPerson(brand, decider, conflictCard(batch.job_id, one));
     return batchSummary({
       from,

@@ -1,6 +1,6 @@
 import { cutText } from "@plenvaro/contracts/text";
 import { KnowledgeError } from "@plenvaro/knowledge";
-import { decodeText, readSpreadsheet, sheetFormatOf } from "@plenvaro/knowledge/files";
+import { decodeText, sheetFormatOf } from "@plenvaro/knowledge/files";
 import {
   type ImportMaterial,
   isFeishuLink,
@@ -12,6 +12,7 @@ import {
   uploadExtensionOf,
 } from "@plenvaro/knowledge/imports";
 import { fetchPage, type PageFetch, readablePage } from "@plenvaro/web-pages";
+import { readSheets } from "./read-sheets.ts";
 
 export interface UploadFile {
   id: string;
@@ -28,7 +29,7 @@ export interface ReaderOptions {
 
 /** What can't be read is an outcome with a sentence for the person, and no error. */
 export interface MaterialReader {
-  readUpload(ref: string): Promise<ReadOutcome>;
+  readUpload(ref: string, options: { signal: AbortSignal }): Promise<ReadOutcome>;
   readUrl(url: string, options: { signal: AbortSignal }): Promise<ReadOutcome>;
 }
 
@@ -42,11 +43,11 @@ const GONE = new Set([404, 410]);
 
 export function createMaterialReader(options: ReaderOptions): MaterialReader {
   return {
-    async readUpload(ref) {
+    async readUpload(ref, { signal }) {
       const file = await options.upload(ref);
       if (!file) return { ok: false, reason: "not_found", message: `知识库里没找到这份文件：${ref}` };
       try {
-        return readFile(file);
+        return await readFile(file, signal);
       } catch (error) {
         if (!(error instanceof KnowledgeError)) throw error;
         return { ok: false, reason: "failed", message: `《${file.name}》打不开：${error.message}` };
@@ -71,11 +72,11 @@ export function createMaterialReader(options: ReaderOptions): MaterialReader {
   };
 }
 
-function readFile({ id, name, bytes }: UploadFile): ReadOutcome {
+async function readFile({ id, name, bytes }: UploadFile, signal: AbortSignal): Promise<ReadOutcome> {
   const named = { ref: `upload:${id}`, title: name, kind: "upload", via: "upload" };
   const format = sheetFormatOf({ ref: name });
   if (format) {
-    const grids = readSpreadsheet(format, bytes);
+    const grids = await readSheets({ format, bytes }, signal);
     return outcomeOf({
       ...named,
       sections: sheetSections(grids, MAX_MATERIAL_CHARS),
@@ -100,7 +101,8 @@ function outcomeOf(reading: Reading): ReadOutcome {
   for (const section of reading.sections) {
     const text = cutText(section.text, Math.max(0, MAX_MATERIAL_CHARS - chars));
     if (text !== "") sections.push({ ...section, text });
-    chars += section.text.length;
+    // Its heading goes to the model too, and a page may consist of little else.
+    chars += section.text.length + section.locator.join("").length;
   }
   const cut =
     chars > MAX_MATERIAL_CHARS ? [{ ref: reading.title, reason: `太长，只读了前 ${MAX_MATERIAL_CHARS} 字` }] : [];

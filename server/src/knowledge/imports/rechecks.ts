@@ -3,7 +3,7 @@ import { DAY_MS } from "@plenvaro/contracts/durations";
 import type { KnowledgeRecheck, KnowledgeSource, RecheckVerdict } from "@plenvaro/knowledge";
 import { docChangedCardText, isLink } from "@plenvaro/knowledge/imports";
 import { withdrawUnanswered } from "../../schedule/index.ts";
-import { askPerson, CARD_KIND, itemsOf } from "./import-cards.ts";
+import { askPerson, CARD_KIND, itemsOf, unansweredCards } from "./import-cards.ts";
 import type { ImportContext } from "./import-context.ts";
 import type { KnowledgeLearner } from "./learner.ts";
 import { recordReading } from "./source-readings.ts";
@@ -70,6 +70,13 @@ export function createRechecks({ brand, knowledge, reader }: ImportContext, lear
     knowledge.db.transaction(() => stale.forEach(({ id }) => recheck.linkCard(id, card.id)));
   }
 
+  /** A new import may have replaced all that a card asks about. */
+  async function withdrawSettled(by: string): Promise<void> {
+    for (const { id } of unansweredCards(brand, CARD_KIND.recheck)) {
+      if (openOn(id).length === 0) await withdrawUnanswered(brand, id, by);
+    }
+  }
+
   return {
     async checkDue(signal) {
       const now = Date.parse(brand.clock.now());
@@ -77,8 +84,10 @@ export function createRechecks({ brand, knowledge, reader }: ImportContext, lear
       for (const { id } of due) triedAt.set(id, now);
       await Promise.all(due.map((source) => readAgain(source, signal)));
       const [stale, anchor] = [openOn(undefined), brand.anchor()];
-      if (stale.length === 0 || !anchor) return { work_done: 0 };
+      if (!anchor) return { work_done: 0 };
       await ask(anchor.person_id, stale);
+      await withdrawSettled(anchor.person_id);
+      if (stale.length === 0) return { work_done: 0 };
       return { knowledge_rechecks: stale.length, work_done: stale.length };
     },
 

@@ -7,6 +7,7 @@ import { type ImportContext, keepsKnowledge, ownerOfImports } from "./import-con
 import { tidyFor } from "./import-desk.ts";
 import type { LearnJob } from "./jobs.ts";
 import type { KnowledgeLearner } from "./learner.ts";
+import { uploadSourceNamed } from "./uploads.ts";
 
 export type KnowledgeTools = Record<"importSource" | "tidy" | "proposeToggle", (call: ToolCall) => Promise<ToolResult>>;
 
@@ -25,6 +26,13 @@ export function createKnowledgeLearnToolExecutor(context: ImportContext, learner
     const next =
       state === "done" ? "把 message 照实告诉用户。" : "告诉用户已经在导入，做完结果会记在这个对话里。不要说已经入库。";
     return { status: "ok", data: { batch_id, state, ...(summary && { message: summary }), next } };
+  }
+
+  /** A colleague's upload is the person's material only where they named it. */
+  function isOwnFile(name: string, request: RunRequest): boolean {
+    const upload = uploadSourceNamed(knowledge, name);
+    if (!upload || upload.uploaded_by === request.actor.person_id) return true;
+    return ownTextsOf(request).some((text) => text.includes(upload.filename ?? upload.id));
   }
 
   return {
@@ -54,7 +62,10 @@ export function createKnowledgeLearnToolExecutor(context: ImportContext, learner
 
       const urls = links.flatMap((link) => (link.kind === "incomplete" ? [] : link.url));
       // A link that the agent found in a mail or on a page is not the person's, whoever's turn it is.
-      const on_own_words = isPersonsTurn && urls.every((url) => given.includes(url));
+      const on_own_words =
+        isPersonsTurn &&
+        urls.every((url) => given.includes(url)) &&
+        attachments.every((name) => isOwnFile(name, request));
       return answerFor(learner.start(actor, { urls, attachments, matter_id, on_own_words }));
     },
 

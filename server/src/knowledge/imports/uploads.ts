@@ -31,10 +31,10 @@ export async function storeUpload(
 
 /** Nothing where the file isn't available, for whatever reason. */
 export async function knowledgeSourceFile(
-  { kind, ref }: KnowledgeSource,
+  { kind, ref, deleted_at }: KnowledgeSource,
   { blobs }: { blobs: BrandBlobs },
 ): Promise<SourceFile | undefined> {
-  if (kind !== "upload" || !ref.startsWith(BLOB_PREFIX)) return undefined;
+  if (kind !== "upload" || deleted_at !== undefined || !ref.startsWith(BLOB_PREFIX)) return undefined;
   const blob = await blobs.get(ref.slice(BLOB_PREFIX.length)).catch(() => undefined);
   if (!blob?.bytes || blob.bytes.length > SOURCE_FILE_MAX_BYTES) return undefined;
   const { filename = ref.slice(ref.lastIndexOf("/") + 1), content_type = contentTypeOf(filename) } = blob.stat;

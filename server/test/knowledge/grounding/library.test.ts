@@ -61,7 +61,11 @@ test("in a large library, a hand-written answer is found for the last line of a 
 
 test("a citation's chip quotes only what every position may read", async (t) => {
   const { lookups, add } = await start(t);
-  const ids = [add("保修两年"), add("月租八千", { domain: "finance" }), add("成本八元", { sensitivity: "confidential" })];
+  const ids = [
+    add("保修两年"),
+    add("月租八千", { domain: "finance" }),
+    add("成本八元", { sensitivity: "confidential" }),
+  ];
   assert.deepEqual(
     ids.map((id) => lookups.nameOf(id)),
     ["保修两年", undefined, undefined],

@@ -8,6 +8,8 @@ import type { FactCard, KnowledgeGap } from "@plenvaro/knowledge";
 import { connectMailbox, dataOf, givePosition, type Person, until } from "@plenvaro/server/testing";
 import type { ScriptEntry } from "@quorvane-ai/kiv-llm-client/testing";
 import { gapQuestions } from "../../../src/knowledge/gaps/feature.ts";
+import { profile } from "../../../src/onboarding/profile/feature.ts";
+import { startInbox } from "../../mail/inbox/inbox-kit.ts";
 import {
   approve,
   cardOf,
@@ -148,21 +150,25 @@ test("the question card takes answers, comes back for the rest, and can be decli
   assert.deepEqual(await openGaps(owner), []);
 });
 
-test("a question card's answers are taken together, and one that is refused is asked again", NEEDS_DOVECOT, async (t) => {
-  const { server, owner, mail } = await start(t);
-  await mail("Hello", drafting(`${HOLDING}\n缺资料：材质、保修期、运费`));
-  const titles = () => cardsOf(server, "knowledge_question").map(({ title }) => title);
-  async function approveWith(answers: JsonObject) {
-    const before = titles().length;
-    const { id, payload } = openCards(server, "knowledge_question")[0] ?? assert.fail();
-    await approve(owner, id, { action: "approve_edited", edited_payload: { ...recordOf(payload), answers } });
-    await until(() => titles().length > before);
-  }
-  await approveWith({ material: "\u200b", warranty: "两年", shipping: "包邮" });
-  await approveWith({ material: " " });
-  assert.deepEqual(titles().sort(), ["回信还缺：材质", "回信还缺：材质", "回信还缺：材质、保修期、运费"]);
-  assert.equal(openCards(server, "knowledge_update").length, 2);
-});
+test(
+  "a question card's answers are taken together, and one that is refused is asked again",
+  NEEDS_DOVECOT,
+  async (t) => {
+    const { server, owner, mail } = await start(t);
+    await mail("Hello", drafting(`${HOLDING}\n缺资料：材质、保修期、运费`));
+    const titles = () => cardsOf(server, "knowledge_question").map(({ title }) => title);
+    async function approveWith(answers: JsonObject) {
+      const before = titles().length;
+      const { id, payload } = openCards(server, "knowledge_question")[0] ?? assert.fail();
+      await approve(owner, id, { action: "approve_edited", edited_payload: { ...recordOf(payload), answers } });
+      await until(() => titles().length > before);
+    }
+    await approveWith({ material: "\u0001", warranty: "两年", shipping: "包邮" });
+    await approveWith({ material: " " });
+    assert.deepEqual(titles().sort(), ["回信还缺：材质", "回信还缺：材质", "回信还缺：材质、保修期、运费"]);
+    assert.equal(openCards(server, "knowledge_update").length, 2);
+  },
+);
 
 test("a redraft that fails is tried again, for the person whose draft it is", NEEDS_DOVECOT, async (t) => {
   const { server, owner, model, mail } = await start(t);
@@ -193,6 +199,35 @@ test("a person's edit of a draft counts against the facts that it cited", NEEDS_
   await approve(owner, id, { action: "approve_edited", edited_payload: { ...recordOf(payload), body } });
   await until(async () => (await dataOf(owner.get<{ stale: number }>("/v1/knowledge/health"))).stale === 1);
 });
+
+test(
+  "a rule's draft and the assistant's rest on the facts too, and ask for what they lack",
+  NEEDS_DOVECOT,
+  async (t) => {
+    const written = `${HOLDING}\n依据：K1\n缺资料：公司地址`;
+    const otherwise: ScriptEntry = (call) => ({
+      text: promptOf(call).includes("起草回信，用来信的语言，照") ? written : JSON.stringify({ reply: written }),
+    });
+    const { server, owner, receive } = await startInbox(t, world(), { script: { otherwise } });
+    await importSheet(server, owner, "faq.csv", "问题,答案\n保修多久？,两年");
+    const when = { conditions: [{ type: "subject_has", value: "invoice" }] };
+    await dataOf(owner.post("/v1/message-rules", { when, actions: [{ type: "draft" }] }));
+    await receive({ subject: "Our invoice" });
+    const { id } = await receive({ subject: "Lamps", from: "bo@b.example" });
+    await dataOf(owner.post(`/v1/messages/${id}/hand`, { position_id: "assistant" }));
+    await until(async () => (await openGaps(owner))[0]?.waiting?.length === 2);
+    const grounded = [HOLDING, "问：保修多久？\n答：两年"];
+    assert.deepEqual(
+      cardsOf(server, "outbound_draft").map((card) => [textOn(card), draftGroundingOf(card.payload)?.sources[0]?.text]),
+      [grounded, grounded],
+    );
+
+    await dataOf(owner.patch("/v1/onboarding/profile", { legal_name: "Lamp Ltd" }));
+    await dataOf(owner.post(`/v1/knowledge/gaps/${(await openGaps(owner))[0]?.id}/answer`, { answer: "1 Lamp Road" }));
+    assert.equal(server.inside.shared(profile).of(owner.workspace_id).companyFacts().postal_address, "1 Lamp Road");
+    assert.deepEqual(cardsOf(server, "knowledge_update"), []);
+  },
+);
 
 test(
   "a taught rule reaches later drafts, is retired by a rewrite and promoted by an approval",

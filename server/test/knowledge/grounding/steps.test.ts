@@ -3,7 +3,12 @@ import { test } from "node:test";
 import type { Attachment, MatterEvent } from "@plenvaro/work";
 import { startTestServer } from "@plenvaro/server/testing";
 import { parseChatImageNote } from "../../../src/knowledge/chat-images/image-notes.ts";
-import { chatImageReaderOf, declineChatImage, keepFileOriginal, saveChatImage } from "../../../src/knowledge/chat-images/index.ts";
+import {
+  chatImageReaderOf,
+  declineChatImage,
+  keepFileOriginal,
+  saveChatImage,
+} from "../../../src/knowledge/chat-images/index.ts";
 import { pickCategory } from "../../../src/knowledge/gaps/categories.ts";
 import { gapFieldsOf, needGapQuestion } from "../../../src/knowledge/gaps/needs/gap-fields.ts";
 import { type AskRule, matchRule } from "../../../src/knowledge/gaps/routes/ask-rules.ts";
@@ -115,7 +120,11 @@ test("a message arrives although its image can't be read or its file can't be ke
   complete.mock.mockImplementation(() => Promise.reject(new Error("No vision")));
   assert.equal(await read(1), undefined);
 
-  const putFile = t.mock.fn(async (_matter: string, { length }: Uint8Array) => ({ id: "f", mime: "a/b", size: length }));
+  const putFile = t.mock.fn(async (_matter: string, { length }: Uint8Array) => ({
+    id: "f",
+    mime: "a/b",
+    size: length,
+  }));
   const keep = () => keepFileOriginal({ putFile }, "m", { data: "YWJj" }, { name: "a" });
   assert.deepEqual(await keep(), { name: "a", id: "f", kind: "file", mime: "a/b", size: 3 });
   putFile.mock.mockImplementation(() => Promise.reject(new Error("Disk full")));
