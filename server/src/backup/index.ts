@@ -20,7 +20,7 @@ export {
 } from "./directory/layout.ts";
 export { move, swapIn } from "./directory/swap.ts";
 export { walk } from "./directory/walk.ts";
-export { offThread } from "./off-thread.ts";
+export { offThread } from "../assembly/off-thread.ts";
 export { planBrandCopy, type PlannedFile } from "./package/copy-plan.ts";
 export { bringUpToDate, mergeBrand } from "./package/merge-brand.ts";
 export { fetchStores } from "./package/remote-stores.ts";

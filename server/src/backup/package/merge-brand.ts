@@ -6,7 +6,7 @@ import type { DeclaredFiles } from "../../assembly/files.ts";
 import { isBrandClass } from "../directory/classes.ts";
 import { readJson, topLevelOf } from "../directory/layout.ts";
 import { walk } from "../directory/walk.ts";
-import { offThread } from "../off-thread.ts";
+import { offThread } from "../../assembly/off-thread.ts";
 import { replaceBrand, tablesOf, type RowRules } from "../stores/brand-rows.ts";
 import { placeOf } from "../stores/identity.ts";
 import { applySharedJson } from "../stores/shared-json.ts";

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { messageOf } from "../backup-error.ts";
-import { offThread } from "../off-thread.ts";
+import { offThread } from "../../assembly/off-thread.ts";
 import { treatCopy, vacuumInto } from "../stores/store-copy.ts";
 import type { PlannedFile } from "./copy-plan.ts";
 

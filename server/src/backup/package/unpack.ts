@@ -8,7 +8,7 @@ import { crc32 } from "node:zlib";
 import { openPromise, type Entry, type ZipFile } from "yauzl";
 import { BackupError, messageOf } from "../backup-error.ts";
 import { isBrandId, isInsidePath } from "../directory/layout.ts";
-import { offThread } from "../off-thread.ts";
+import { offThread } from "../../assembly/off-thread.ts";
 import { validSqlite } from "../stores/store-file.ts";
 import { brandsIn, chainOf, verifyImported } from "../stores/summaries.ts";
 import { DATA_PREFIX, Manifest, MANIFEST_NAME, PACKAGE_FORMAT } from "./manifest.ts";

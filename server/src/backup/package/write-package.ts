@@ -5,7 +5,7 @@ import { Readable } from "node:stream";
 import { finished, pipeline } from "node:stream/promises";
 import { ZipFile } from "yazl";
 import { unlessGone, type WalkEntry } from "../directory/walk.ts";
-import { offThread } from "../off-thread.ts";
+import { offThread } from "../../assembly/off-thread.ts";
 import { brandsIn, chainOf, keyringOf, secretsOf } from "../stores/summaries.ts";
 import { DATA_PREFIX, MANIFEST_NAME, PACKAGE_FORMAT, type Manifest } from "./manifest.ts";
 
