@@ -15,8 +15,12 @@ const STALE_REDRAFT_ASK = `${AUTOMATIC_FEEDBACK}这一稿放了很久还没有�
 
 /** What `brand.use(cardRevision)` gives. */
 export interface Revision extends RevisionPort {
-  /** For a sweep of cards that have waited too long. It acts for the first holder of the card's role. */
-  redraftStale(card: ApprovalItem, instruction?: string, for_person?: string): Promise<"rewritten" | "failed" | "unsupported">;
+  /** A rewrite that no person asked for. It acts for `for_person` while they hold the card's role, else for its first holder. */
+  redraftStale(
+    card: ApprovalItem,
+    instruction?: string,
+    for_person?: string,
+  ): Promise<"rewritten" | "failed" | "unsupported">;
   callTool(call: ToolCall): Promise<ToolResult>;
   settleNotes(card_id: string): Promise<void>;
 }
