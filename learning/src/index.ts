@@ -1,4 +1,4 @@
-export { applyLessonDecision, type LessonOutcome, liftRejection } from "./cards/lesson-decision.ts";
+export { acceptRepeats, applyLessonDecision, type LessonOutcome, liftRejection } from "./cards/lesson-decision.ts";
 export {
   applyPromotion,
   type Promotion,

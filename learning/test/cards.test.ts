@@ -57,6 +57,7 @@ test("only a strong lesson gets a card, never one for a policy's section, and ne
     sectionsOf: () => SECTIONS,
     isPolicyTarget: (_skill, section_id) => section_id === "policy",
     sourceTitle: () => undefined,
+    isOwnCorrection: () => true,
   });
   assert.deepEqual(
     cards.map(({ proposal }) => [proposal.proposed_text, proposal.hits, proposal.section_id]),

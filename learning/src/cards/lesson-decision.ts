@@ -1,6 +1,7 @@
 import type { MemorySkillRegistry, OverlayOp, SkillOverlay } from "@plenvaro/skills";
+import type { Lesson } from "../lesson.ts";
 import type { LearningPool } from "../pool/learning-pool.ts";
-import { type LessonProposal, OPTION_NONE } from "./proposals.ts";
+import { LEARNED_HEADING, type LessonProposal, OPTION_NONE, saysTheSame } from "./proposals.ts";
 
 /** The origin of an operation that a lesson wrote. */
 export const LEARNED_ORIGIN = "learned";
@@ -39,17 +40,32 @@ export function applyLessonDecision(decision: LessonDecision, { registry, pool }
     return { status: "rejected", ops: [], blacklisted: keys };
   }
 
-  const { skill, section_id, heading, options, proposed_text } = proposal;
+  const { skill, section_id, options, proposed_text } = proposal;
   const body = edited_text ?? options.find(({ id }) => id === selected_option_id)?.body ?? proposed_text;
-  const op: OverlayOp = { op: "append", section_id, heading, body, origin: LEARNED_ORIGIN };
+  // The heading shows only when the section is gone.
+  const op: OverlayOp = { op: "append", section_id, heading: LEARNED_HEADING, body, origin: LEARNED_ORIGIN };
   const { version } = addOnce(registry, { workspace_id, skill, tier: "personal", owner: by }, op);
   liftRejection(workspace_id, proposal, pool);
+  accept(pool, lessons, body, at);
+  return { status: "applied", ops: [op], skill_version: version };
+}
+
+/** More of what a person has agreed to needs no second card, and speaks for a promotion. */
+export function acceptRepeats(pool: LearningPool, ids: readonly string[], at: string): void {
+  const repeats = pool.getMany(ids);
+  const [head] = repeats;
+  if (!head) return;
+  const accepted = pool.list({ workspace_id: head.workspace_id, status: "accepted" });
+  const agreed = accepted.find((lesson) => saysTheSame(head, lesson));
+  if (agreed) accept(pool, repeats, agreed.text, at);
+}
+
+/** They all take the words that the person agreed to, which a promotion carries on. */
+function accept(pool: LearningPool, lessons: readonly Lesson[], text: string, at: string): void {
   for (const { id } of lessons) {
-    // A promotion carries on the words that the person agreed to.
-    pool.reword(id, body, at);
+    pool.reword(id, text, at);
     pool.mark(id, "accepted", at);
   }
-  return { status: "applied", ops: [op], skill_version: version };
 }
 
 export function liftRejection(workspace_id: string, proposal: LessonProposal, pool: LearningPool): void {

@@ -1,6 +1,6 @@
 import { DAY_MS } from "@plenvaro/contracts/durations";
 import { adoptionLowerBound } from "@plenvaro/roles";
-import { type MemorySkillRegistry, PROMOTION_CRITERIA as SKILL_CRITERIA } from "@plenvaro/skills";
+import { type MemorySkillRegistry, type OverlayOp, PROMOTION_CRITERIA as SKILL_CRITERIA } from "@plenvaro/skills";
 import { hitsOf, type Lesson } from "../lesson.ts";
 import { quoted } from "../rule-text.ts";
 import { addOnce, LEARNED_ORIGIN } from "./lesson-decision.ts";
@@ -97,12 +97,12 @@ export function weeklyPromotions({ lessons, rejectedKeys, now, from }: Promotion
   });
 }
 
-/** Moves the rule out of the personal layer, where it would now stand a second time. It may be called again. */
+/** Takes the rule out of every layer in which a lesson had put it, or it would stand twice. It may be called again. */
 export function applyPromotion(
   registry: MemorySkillRegistry,
   { workspace_id, promotion, body }: { workspace_id: string; promotion: Promotion; body: string },
 ): { version: number } {
-  const { skill, section_ids, from, to_tier: tier, proposed_text } = promotion;
+  const { skill, section_ids, to_tier: tier, proposed_text } = promotion;
   const op = {
     op: "replace",
     section_id: section_ids[0],
@@ -111,8 +111,10 @@ export function applyPromotion(
     origin: LEARNED_ORIGIN,
   } as const;
   const { version } = addOnce(registry, { workspace_id, skill, tier, owner: workspace_id }, op);
-  const own = registry.getOverlay(skill, from.tier, from.owner, workspace_id);
-  const ops = own?.ops.filter((kept) => kept.origin !== LEARNED_ORIGIN || kept.body !== proposed_text) ?? [];
-  if (own && ops.length < own.ops.length) registry.setOverlay({ ...own, ops });
+  const isCopy = (other: OverlayOp): boolean =>
+    other.op === "append" && other.origin === LEARNED_ORIGIN && other.body === proposed_text;
+  for (const overlay of registry.listUpperLayers(skill, workspace_id).overlays) {
+    if (overlay.ops.some(isCopy)) registry.setOverlay({ ...overlay, ops: overlay.ops.filter((kept) => !isCopy(kept)) });
+  }
   return { version };
 }

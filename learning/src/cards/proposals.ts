@@ -1,5 +1,5 @@
-import type { SkillSection } from "@plenvaro/skills";
-import { hitsOf, type Lesson } from "../lesson.ts";
+import { isPolicyHeading, type SkillSection } from "@plenvaro/skills";
+import { hitsOf, type Lesson, type LessonEvidence } from "../lesson.ts";
 import { confirmed } from "../pool/learning-pool.ts";
 import { clusterBySimilarity, isSimilarRule, keyTokens, quoted } from "../rule-text.ts";
 import { distinct, type LessonSource, sourcesOf, storyOf } from "./story.ts";
@@ -51,6 +51,8 @@ export interface ProposalInput {
   sectionsOf(skill: string): readonly SkillSection[];
   isPolicyTarget(skill: string, section_id?: string): boolean;
   sourceTitle(this: void, card_id: string): string | undefined;
+  /** Whether the person who gets the cards made this correction themselves. */
+  isOwnCorrection(lesson: Lesson, evidence: LessonEvidence): boolean;
 }
 
 type Cluster = [Lesson, ...Lesson[]];
@@ -110,16 +112,22 @@ function confidenceOf([head, ...others]: Cluster): number {
   return confirmed(head.confidence, hitsOf(others));
 }
 
+function correctorsOf(cluster: Cluster, input: ProposalInput): string {
+  const own = cluster.flatMap((lesson) => lesson.evidence.map((record) => input.isOwnCorrection(lesson, record)));
+  if (own.every(Boolean)) return "你";
+  return own.some(Boolean) ? "你和同事" : "同事";
+}
+
 function cardOf(cluster: Cluster, input: ProposalInput): LessonCard {
   const [{ text, semantic_key, assignment_id, applies_to }] = cluster;
   const { skill } = applies_to;
-  const open = input.sectionsOf(skill).filter(({ id }) => !input.isPolicyTarget(skill, id));
+  const open = input.sectionsOf(skill).filter(({ heading }) => !isPolicyHeading(heading));
   const section = open.find(({ id }) => id === applies_to.section_id) ?? bestSection(open, text) ?? OWN_SECTION;
   const [sources, hits] = [sourcesOf(cluster), hitsOf(cluster)];
   const wordings = distinct(cluster.map((lesson) => lesson.text)).slice(0, WORDINGS_MAX);
   return {
     title: `以后都照这条做吗：${quoted(text, TITLE_CHARS)}`,
-    summary: storyOf(sources, text, hits, input.sourceTitle),
+    summary: storyOf(sources, text, hits, input.sourceTitle, correctorsOf(cluster, input)),
     assignment_id,
     proposal: {
       skill,

@@ -39,13 +39,19 @@ export function didWhat(signals: ReadonlySet<LessonSignal>, rule: string, source
 }
 
 /** Tells the person when, and on which cards, a lesson was learnt. */
-export function storyOf(sources: readonly LessonSource[], rule: string, hits: number, titleOf: SourceTitle): string {
+export function storyOf(
+  sources: readonly LessonSource[],
+  rule: string,
+  hits: number,
+  titleOf: SourceTitle,
+  who = "你",
+): string {
   if (sources.length === 0) return `${hits} 次同类纠正攒出来的一条：${quoted(rule, RULE_CHARS)}。${ENDING}`;
   const days = distinct(sources.map(({ at }) => at.slice(5, 10)));
   const dates = days.slice(0, SHOWN).join("、") + (days.length > SHOWN ? " 等" : "");
   const each = Math.max(sources.length, hits) > 1 ? "都" : "";
   const deed = didWhat(new Set(sources.map(({ signal }) => signal)), rule, sources);
-  return `你 ${dates} 在${placeOf(sources, titleOf)}${each}${deed}。${ENDING}`;
+  return `${who} ${dates} 在${placeOf(sources, titleOf)}${each}${deed}。${ENDING}`;
 }
 
 export function distinct(texts: readonly (string | undefined)[]): string[] {

@@ -109,6 +109,13 @@ export class SqliteLearningStore {
       .get(workspace_id, subject)?.outcome;
   }
 
+  subjectsWithOutcome(workspace_id: string, outcome: string): string[] {
+    return this.db
+      .prepare<{ subject: string }>("SELECT subject FROM learning_outcomes WHERE workspace_id = ? AND outcome = ?")
+      .all(workspace_id, outcome)
+      .map(({ subject }) => subject);
+  }
+
   noteOutcome(workspace_id: string, subject: string, outcome: string): void {
     this.db.prepare("INSERT OR REPLACE INTO learning_outcomes VALUES (?, ?, ?)").run(workspace_id, subject, outcome);
   }

@@ -47,4 +47,5 @@ export const LEARNING_MIGRATIONS: readonly Migration[] = [
       );
     `,
   },
+  { version: 2, sql: "CREATE INDEX learning_outcomes_by_outcome ON learning_outcomes (workspace_id, outcome);" },
 ];

@@ -47,6 +47,7 @@ export async function createLearningAssembly(brand: Brand): Promise<Learning> {
   });
   const observer = createObserver(context, distill);
   brand.onStop(() => observer.settled());
+  observer.resume();
 
   return {
     desk: createLessonDesk(context),

@@ -1,5 +1,6 @@
 import { type ApprovalDecision, type ApprovalItem, isApprovedApproval } from "@plenvaro/contracts";
 import {
+  acceptRepeats,
   applyLessonDecision,
   dailyProposals,
   type FilteredLessons,
@@ -16,6 +17,7 @@ import {
   raiseCard,
   UNDECIDED_STATES,
 } from "./learning-context.ts";
+import { assignmentsOf } from "./lesson-desk.ts";
 
 /** Where a card stands. One that is "lapsed" ended without an answer. */
 type Standing = "accept" | "reject" | "open" | "lapsed";
@@ -34,10 +36,12 @@ export async function proposeLessons(
     sectionsOf: (skill) => library.registry.resolve(skill, { workspace_id, person_id })?.sections ?? [],
     isPolicyTarget: (skill, section_id) => library.lessons.isPolicyTarget(skill, section_id),
     sourceTitle: (card_id) => brand.cards.get(card_id)?.title,
+    isOwnCorrection({ assignment_id }, { approval_item_id: card_id }) {
+      const decider = card_id === undefined ? undefined : brand.cards.get(card_id)?.decision?.by;
+      return decider === undefined ? assignmentsOf(brand, person_id).includes(assignment_id) : decider === person_id;
+    },
   });
-  // More of what a person has agreed to needs no second card, and speaks for a promotion.
-  const agreed = filtered.filter(({ reason }) => reason === "already_accepted").flatMap(({ lessons }) => lessons);
-  for (const id of agreed) pool.mark(id, "accepted", now);
+  for (const { reason, lessons } of filtered) if (reason === "already_accepted") acceptRepeats(pool, lessons, now);
 
   const raised: string[] = [];
   for (const card of cards) raised.push(...(await raiseLessonCard(context, person_id, card)));

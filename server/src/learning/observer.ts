@@ -20,8 +20,10 @@ import type { LearningContext } from "./learning-context.ts";
 /** Turns what people do to an agent's work into pooled lessons. */
 export interface Observer {
   onRunCompleted(end: RunEnd): void;
-  /** Returns at once: the other listeners must not wait for a model. */
+  /** Returns at once: the cards decided after it must not wait for a model. */
   onCardDecided(card: ApprovalItem): void;
+  /** Takes up the decisions that were with the model when the server was killed. */
+  resume(): void;
   onTriageCorrected(correction: TriageCorrection): void;
   /** When what is being distilled now is in the pool. */
   settled(): Promise<unknown>;
@@ -29,6 +31,9 @@ export interface Observer {
 
 /** An agent made these. Turning down anything else, such as a plan or an invitation, corrects nobody. */
 const AGENTS_WORK: ReadonlySet<string> = new Set(["outbound_draft", "staged_change"]);
+
+/** Noted of a card before the listener moves on, until its lessons are in the pool. */
+const DISTILLING = "distilling";
 
 export function createObserver({ brand, pool }: LearningContext, distill: MemoryDistiller): Observer {
   const workspace_id = brand.id;
@@ -47,12 +52,36 @@ export function createObserver({ brand, pool }: LearningContext, distill: Memory
     const decided = hash("sha256", JSON.stringify(card.decision));
     const isKnown = (): boolean => pool.store.outcomeOf(workspace_id, card.id) === decided;
     if (isKnown()) return;
+    pool.store.noteOutcome(workspace_id, card.id, DISTILLING);
     const kept = await Promise.all(lessons.map((lesson) => distilled(lesson, card.title)));
     if (isKnown()) return;
     pool.store.transaction(() => {
       for (const lesson of kept.flat()) pool.pool(lesson);
       pool.store.noteOutcome(workspace_id, card.id, decided);
     });
+  }
+
+  function onCardDecided(card: ApprovalItem): void {
+    const { id, decision, proposer, role_id, evidence } = card;
+    // A decision that went along with another's repeats that one's reason.
+    if (!decision || decision.by === MANDATE_DECIDER || decision.followed) return;
+    const boundary = boundaryOf(card);
+    if (!boundary && !AGENTS_WORK.has(card.kind)) return;
+    const assignment_id = proposer.assignment_id ?? actingFor(brand, decision.by, role_id)?.assignment_id;
+    if (assignment_id === undefined) return;
+    const decisions = [{ ...decision, approval_item_id: id, boundary }];
+    const lessons = extractLessons({
+      ...common,
+      assignment_id,
+      run_id: evidence.run_id ?? "",
+      at: decision.at,
+      decisions,
+    });
+    if (lessons.length === 0) return;
+    const job = poolLessons(lessons, card)
+      .catch((error: unknown) => brand.server.report("lesson_pool_failed", error))
+      .finally(() => pending.delete(job));
+    pending.add(job);
   }
 
   return {
@@ -67,27 +96,13 @@ export function createObserver({ brand, pool }: LearningContext, distill: Memory
       }
     },
 
-    onCardDecided(card) {
-      const { id, decision, proposer, role_id, evidence } = card;
-      // A decision that went along with another's repeats that one's reason.
-      if (!decision || decision.by === MANDATE_DECIDER || decision.followed) return;
-      const boundary = boundaryOf(card);
-      if (!boundary && !AGENTS_WORK.has(card.kind)) return;
-      const assignment_id = proposer.assignment_id ?? actingFor(brand, decision.by, role_id)?.assignment_id;
-      if (assignment_id === undefined) return;
-      const decisions = [{ ...decision, approval_item_id: id, boundary }];
-      const lessons = extractLessons({
-        ...common,
-        assignment_id,
-        run_id: evidence.run_id ?? "",
-        at: decision.at,
-        decisions,
-      });
-      if (lessons.length === 0) return;
-      const job = poolLessons(lessons, card)
-        .catch((error: unknown) => brand.server.report("lesson_pool_failed", error))
-        .finally(() => pending.delete(job));
-      pending.add(job);
+    onCardDecided,
+
+    resume() {
+      for (const id of pool.store.subjectsWithOutcome(workspace_id, DISTILLING)) {
+        const card = brand.cards.get(id);
+        if (card) onCardDecided(card);
+      }
     },
 
     onTriageCorrected({ by, at, sender_domain, to }) {

@@ -2,7 +2,7 @@ import { type ApprovalItem, isApprovedApproval } from "@plenvaro/contracts";
 import { MemoryLayerBudgetError } from "@plenvaro/knowledge";
 import { applyPromotion, type Promotion, type PromotionCard, weeklyPromotions } from "@plenvaro/learning";
 import { memory } from "../memory/feature.ts";
-import { PROMOTION_CARD } from "./card-kinds.ts";
+import { isPromotionCard, PROMOTION_CARD } from "./card-kinds.ts";
 import { announce, editedTextOf, type LearningContext, learningTargetOf, raiseCard } from "./learning-context.ts";
 
 const APPLIED = "applied";
@@ -14,10 +14,15 @@ export async function proposeWeeklyPromotions(context: LearningContext, now: str
   if (owner === undefined) return [];
   const keyOf = ({ skill, section_ids }: Promotion) =>
     `${brand.id}:${PROMOTION_CARD}:${skill}:${section_ids.join(",")}`;
+  const asked = brand.cards
+    .list({ kind: PROMOTION_CARD })
+    .filter((card) => isPromotionCard(card) && card.state !== "expired" && card.state !== "withdrawn")
+    .map(({ payload }) => payload as Promotion);
+  // The key is that of the rule's oldest lesson, which may have been erased since.
   const wasAsked = (promotion: Promotion): boolean =>
-    brand.cards
-      .list({ dedupe_key: keyOf(promotion) })
-      .some(({ state }) => state !== "expired" && state !== "withdrawn");
+    asked.some(
+      (earlier) => keyOf(earlier) === keyOf(promotion) || earlier.lessons.some((id) => promotion.lessons.includes(id)),
+    );
 
   const proposals = weeklyPromotions({
     lessons: pool.list({ workspace_id: brand.id }),

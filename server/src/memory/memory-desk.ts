@@ -83,7 +83,15 @@ export function createMemoryDesk({ workspace_id, entries, book, access, saidInCh
 
     remove: (person_id, id) => entries.remove(id, editorOf(person_id, id)),
 
-    retire: (person_id, id, replacement) => entries.retire(id, { ...editorOf(person_id, id), replacement }),
+    retire(person_id, id, replacement) {
+      const editor = editorOf(person_id, id);
+      const { tier, from } = readableEntry(person_id, id);
+      // Runs read such a rule only in its skill, where a replacement would never arrive.
+      if (replacement?.trim() && tier === "department" && from.lessons?.length) {
+        throw new ApiError("conflict", "这是推广进技能的规矩：要换说法，请直接改这一条");
+      }
+      return entries.retire(id, { ...editor, replacement });
+    },
 
     promote(person_id, id, name) {
       const editor = editorOf(person_id, id);

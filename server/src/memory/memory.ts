@@ -11,6 +11,7 @@ import {
   type PromotedRule,
   type MemoryProvenance,
   SqliteMemoryStore,
+  type TableMemory,
 } from "@plenvaro/knowledge";
 import type { Brand } from "../assembly/brand.ts";
 import { KNOWLEDGE_FILE } from "../knowledge/feature.ts";
@@ -50,7 +51,7 @@ export function createMemory(brand: Brand, slots: MemorySlots): Memory {
   const { table } = store;
   const book = createMemoryBook(server.openJsonFile(MEMORY_LAYERS_FILE, MEMORY_LAYERS_FORM), clock);
   const settings = createAutoMemorySettings(server.openJsonFile(AUTO_MEMORY_FILE, AUTO_MEMORY_SETTINGS_FORM));
-  const entries = createTableMemory({
+  const layers = createTableMemory({
     table,
     book,
     ledger: createMemoryLedger(brand, book),
@@ -59,6 +60,15 @@ export function createMemory(brand: Brand, slots: MemorySlots): Memory {
     nextId: () => randomBytes(8).toString("hex"),
     clock,
   });
+  const entries: TableMemory = {
+    ...layers,
+    copyPosition(copy) {
+      const copied = layers.copyPosition(copy);
+      const payload = { tier: "position", scope_id: copy.into, from: copy.from, copied };
+      if (copied > 0) brand.events.append({ type: "memory.copied", actor: { kind: "system", id: "memory" }, payload });
+      return copied;
+    },
+  };
   const ruleSentences = async () => slots.ruleSentences?.(brand);
   const auto = createAutoMemory({ entries, book, settings, clock, distill: slots.distiller?.(brand) });
   const saidInChat: SaidInChat = async (person_id, place) => slots.saidInChat?.(brand)(person_id, place);

@@ -26,6 +26,8 @@ export interface BrandSkills extends Skills {
   leavers: LeaverSkills;
   /** For memory. */
   linked: LinkedSkills;
+  /** Gives a fork the layers of the packaged position that it came from. Returns their number. */
+  movePosition(move: { from: string; to: string }): number;
   /** The skills in which a person has a layer of their own, by the names that people know. */
   learnedBy(person_id: string): string[];
   /** One for each skill that somebody has changed for themselves. */
@@ -58,6 +60,16 @@ export function createBrandSkills(brand: Brand, library: Skills): BrandSkills {
     runs: createRunSkills(registry, actorOf),
     leavers: createLeaverSkills(brand, registry),
     linked: createLinkedSkills(registry),
+
+    movePosition({ from, to }) {
+      const { overlays } = registry.exportUpperLayers(workspace_id);
+      const moving = overlays.filter(({ tier, owner, ops }) => tier === "position" && owner === from && ops.length > 0);
+      for (const overlay of moving) {
+        registry.setOverlay({ ...overlay, owner: to });
+        registry.setOverlay({ ...overlay, ops: [] });
+      }
+      return moving.length;
+    },
 
     learnedBy: (person_id) =>
       personalOverlays()

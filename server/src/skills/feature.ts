@@ -4,6 +4,7 @@ import type { Brand } from "../assembly/brand.ts";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { catalog } from "../catalog/feature.ts";
 import { memory } from "../memory/feature.ts";
+import { organizations } from "../organizations/feature.ts";
 import { people } from "../organizations/people/feature.ts";
 import { secretary } from "../secretary/feature.ts";
 import type { BrandSkills } from "./brand-skills.ts";
@@ -28,6 +29,8 @@ export const skills: Feature<BrandSkills, SkillLibrary> = defineFeature<BrandSki
       erase: async (leaving) => (await leaversOf(leaving.workspace_id)).erase(leaving),
       listArchived: async (workspace_id, owner) => (await leaversOf(workspace_id)).listArchived(owner),
     };
+    server.shared(organizations).reshape.moveSkillLayers = async (workspace_id, move) =>
+      (await skillsOf(server.brands.forWorkspace(workspace_id))).movePosition(move);
     server.shared(memory).linkedSkills = (brand) => ({
       setBody: async (item, text, heading) => (await skillsOf(brand)).linked.setBody(item, text, heading),
       drop: async (item) => (await skillsOf(brand)).linked.drop(item),

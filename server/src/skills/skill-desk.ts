@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { ApiError, holdsOwnerRole } from "@plenvaro/api";
 import type { SkillsPort, SkillSummary } from "@plenvaro/api/routes/skills";
 import type { Actor } from "@plenvaro/contracts";
-import type { MemorySkillRegistry, ResolvedSkill, SkillActor, SkillOverlay } from "@plenvaro/skills";
+import type { MemorySkillRegistry, OverlayOp, ResolvedSkill, SkillActor, SkillOverlay } from "@plenvaro/skills";
 import type { Brand } from "../assembly/brand.ts";
 import type { LayerAccess } from "./layer-access.ts";
 import type { OverlayChanges } from "./overlay-changes.ts";
@@ -79,7 +79,10 @@ export function createSkillDesk({ brand, registry, access, changes, actorOf }: S
         ...archived,
         ops: [],
       };
-      const adopted = archived.ops.filter((op) => !ops.some((held) => isDeepStrictEqual(held, op)));
+      // A rule of theirs may have been promoted since, into a section of its own.
+      const isHeld = (op: OverlayOp): boolean =>
+        ops.some((held) => isDeepStrictEqual(held, op) || (op.op === "append" && held.body === op.body));
+      const adopted = archived.ops.filter((op) => !isHeld(op));
       return announced(actor, registry.setOverlay({ ...layer, ops: [...ops, ...adopted], base_version }));
     },
 

@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { CardView, Page } from "@plenvaro/api";
-import { addModelSource, dataOf, SAMPLE_MODULE, startChildServer } from "../../src/testing/index.ts";
+import type { Lesson } from "@plenvaro/learning";
+import { addModelSource, dataOf, SAMPLE_MODULE, startChildServer, until } from "../../src/testing/index.ts";
 import { DAY_MS, decide } from "../cards/card-kit.ts";
 import { openMatter, promptOf, settled } from "../runs/run-kit.ts";
 
@@ -40,3 +41,18 @@ for (const DIE_AT of ["approval.decided", "skill.overlay.changed"]) {
     assert.partialDeepStrictEqual(await dataOf(owner.get("/v1/lessons/health")), { accepted: 1, proposed: 0 });
   });
 }
+
+test("a correction that a kill caught at the model is learned after the restart", async (t) => {
+  const server = await startChildServer(t, { features: [SAMPLE_MODULE] });
+  const { owner } = server;
+  const verdict = JSON.stringify({ keep: true, text: RULE });
+  const model = await addModelSource(t, owner, { answers: [{ end: "stall" }, { text: verdict }] });
+  const draft = await dataOf(owner.post<{ id: string }>("/v1/sample/drafts", { text: "您好！" }));
+  await dataOf(decide(owner, draft.id, { action: "reject", reason: "感叹号太多啦" }));
+  await model.received(1);
+  await server.kill();
+  await server.restart();
+
+  const lesson = await until(async () => (await dataOf(owner.get<Page<Lesson>>("/v1/lessons"))).items[0]);
+  assert.partialDeepStrictEqual(lesson, { text: RULE, hits: 1 });
+});

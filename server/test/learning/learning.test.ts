@@ -2,9 +2,10 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { CardView, MemoryOriginView, Page } from "@plenvaro/api";
 import type { MemoryEntry } from "@plenvaro/knowledge";
-import type { Lesson } from "@plenvaro/learning";
+import type { Lesson, LessonProposal } from "@plenvaro/learning";
 import type { ResolvedSkill } from "@plenvaro/skills";
 import { isStaleContradictoryHeading } from "../../src/memory/stale-heading.ts";
+import { cards as cardsFeature } from "../../src/cards/feature.ts";
 import { knowledge } from "../../src/knowledge/feature.ts";
 import { learning } from "../../src/learning/feature.ts";
 import {
@@ -20,6 +21,7 @@ import { cardAt, cardsOf, DAY_MS, decide, draftFor } from "../cards/card-kit.ts"
 import { brandOf, calling, openMatter, say, settled, startWithModel, toolsForAll } from "../runs/run-kit.ts";
 
 const RULE = "回信里不要用感叹号";
+const OVERLAY = "/v1/skills/work-basics/overlay";
 
 const lessonsAt = async (person: Client) => (await dataOf(person.get<Page<Lesson>>("/v1/lessons"))).items;
 const skillAt = async (person: Client) => (await dataOf(person.get<ResolvedSkill>("/v1/skills/work-basics"))).markdown;
@@ -81,7 +83,8 @@ test("a rule that two people's work taught is promoted by an owner, and follows 
   const { owner } = server;
   const [mei, other] = [await server.addPerson(), await server.addBrand()];
   await dataOf(decide(owner, await lessonCard(server)));
-  await reject(server, 3, { person: mei });
+  const alike = `${RULE}了`;
+  await reject(server, 3, { person: mei, reason: alike });
   const counts = await Promise.all([owner, mei, other].map(async (person) => (await lessonsAt(person)).length));
   assert.deepEqual(counts, [2, 1, 0]);
   await server.advance(7 * DAY_MS);
@@ -108,11 +111,83 @@ test("a rule that two people's work taught is promoted by an owner, and follows 
   const path = `/v1/memory/${encodeURIComponent(entry?.id ?? "")}`;
   const origin = await dataOf(mei.get<MemoryOriginView>(`${path}/origin`));
   assert.deepEqual(origin, { kind: "lessons", approval_item_id: card.id, approved_by: owner.person_id });
+  assert.equal((await owner.post(`${path}/retire`, { replacement: "少用感叹号" })).status, 409);
   await dataOf(owner.patch(path, { body: "少用感叹号" }));
   assert.deepEqual(await timesFor("少用感叹号"), [1, 1, 0]);
 
+  // It is not asked about again, even once the lesson that it was named after is erased.
+  await reject(server, 3, { person: await server.addPerson(), reason: alike });
+  brandOf(server).openStore("learning.sqlite").exec("DELETE FROM learning_lessons WHERE hits = 2");
+  await server.advance(DAY_MS);
   await server.advance(7 * DAY_MS);
   assert.deepEqual(waiting(server, "skill_promotion"), []);
+  assert.deepEqual(server.reports, []);
+});
+
+test("a promotion carries the agreed words, and stands once for everybody", async (t) => {
+  const server = await startTestServer(t);
+  const { owner } = server;
+  const [mei, lin, kim] = [await server.addPerson(), await server.addPerson(), await server.addPerson()];
+  const AGREED = "语气平和一些";
+  await reject(server, 2, { person: mei });
+  await server.advance(DAY_MS);
+  const [lesson] = waiting(server);
+  assert.match(lesson?.summary ?? "", /^同事 /);
+  await dataOf(decide(owner, lesson?.id ?? "", { action: "approve_edited", edited_payload: { text: AGREED } }));
+  for (const person of [owner, lin]) await reject(server, 3, { person });
+  const ops = [{ op: "append", section_id: "learned", body: AGREED, origin: "learned" }];
+  for (const person of [lin, kim]) await dataOf(person.put(OVERLAY, { ops, base_version: "1.0.0", version: 1 }));
+  const leaving = { personal_layer: "archive", handover_to: lin.person_id };
+  await dataOf(owner.post(`/v1/org/members/${kim.person_id}/offboard`, leaving));
+  await server.advance(DAY_MS);
+  await server.advance(21 * DAY_MS);
+
+  const promotions = waiting(server, "skill_promotion");
+  assert.partialDeepStrictEqual(promotions, [{ payload: { proposed_text: AGREED } }]);
+  await dataOf(decide(owner, promotions[0]?.id ?? ""));
+  await dataOf(lin.post("/v1/skills/work-basics/adopt", { owner: kim.person_id }));
+  for (const person of [owner, mei, lin]) assert.equal(timesIn(await skillAt(person), AGREED), 1);
+});
+
+test("a rule goes into no policy that the brand added, and brings back no heading that it removed", async (t) => {
+  const server = await startTestServer(t);
+  const { owner } = server;
+  const save = (op: object) =>
+    dataOf(owner.put(OVERLAY, { tier: "company", ops: [op], base_version: "1.0.0", version: 1 }));
+  await save({ op: "append", section_id: "own", heading: "回信政策", body: "回信里不要用网络用语，感叹号随意。" });
+  const id = await lessonCard(server);
+  const { section_id, heading } = cardsOf(server).require(id).payload as LessonProposal;
+  assert.notEqual(section_id, "own");
+
+  await dataOf(decide(owner, id));
+  await save({ op: "remove", section_id });
+  const skill = await skillAt(owner);
+  assert.deepEqual([timesIn(skill), timesIn(skill, `## ${heading}`)], [1, 0]);
+});
+
+test("a late reason, a chosen boundary and a sorted mail teach too; an erased customer's lesson goes", async (t) => {
+  const server = await startTestServer(t);
+  const { owner } = server;
+  const [cards, module] = [cardsOf(server), await brandOf(server).use(learning)];
+  const draft = await cards.propose(draftFor([owner], { body: "您好！" }));
+  await dataOf(decide(owner, draft.id, { action: "reject", reason: "不要" }));
+  await server.advance(0);
+  await server.inside
+    .shared(cardsFeature)
+    .txn.approvals.annotate(draft.id, owner.person_id, { reason: "别给 Ann@example.com 打折" });
+  const policy = { kind: "policy_change", title: "退货运费谁出", options: [{ id: "us", label: "我们出" }] };
+  await dataOf(decide(owner, (await cards.propose(draftFor([owner], {}, policy))).id, { selected_option_id: "us" }));
+  const mail = { id: "c", message_id: "m", field: "kind", remembered: false, sender_domain: "shop.test", to: "spam" };
+  module.observer.onTriageCorrected({ ...mail, by: owner.person_id, at: server.now() });
+  await server.advance(0);
+  await module.observer.settled();
+
+  const period = { from: server.now(), to: "9999" };
+  const reviewed = () => module.desk.forReview(owner, period).map(({ text }) => text as string);
+  const kept = ["来自 `shop.test` 的邮件归到 `spam`", "退货运费谁出：我们出"];
+  assert.deepEqual(reviewed().sort(), ["别给 Ann@example.com 打折", ...kept]);
+  assert.equal(await module.forget("ann@example.com"), 1);
+  assert.deepEqual(reviewed().sort(), kept);
   assert.deepEqual(server.reports, []);
 });
 

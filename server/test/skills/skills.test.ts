@@ -9,7 +9,7 @@ import { KNOWLEDGE_FILE } from "../../src/knowledge/feature.ts";
 import { MEMORY_LAYERS_SHARE } from "../../src/memory/brand-shares.ts";
 import { type Client, dataOf, givePosition, startTestServer } from "../../src/testing/index.ts";
 import { changeFor, decide, ended, stage, WINDOW_MS } from "../cards/card-kit.ts";
-import { calling, openMatter, promptOf, settled, startWithModel } from "../runs/run-kit.ts";
+import { brandOf, calling, openMatter, promptOf, settled, startWithModel } from "../runs/run-kit.ts";
 
 const CARE = "/v1/skills/customer-care";
 const SUPPORT = { tier: "role", scope_id: "dtc.support" };
@@ -101,6 +101,20 @@ test("a layer is changed only by its own people, and a second brand finds none o
   const saysOf = (json: unknown) => JSON.stringify(json).match(/只在这个品牌|另一个品牌的/g);
   assert.deepEqual(saysOf(share), ["另一个品牌的"]);
   assert.deepEqual(saysOf(MEMORY_LAYERS_SHARE.put(file, share, workspace_id)), ["只在这个品牌", "另一个品牌的"]);
+});
+
+test("a position's layer and memory stay with it when its duties are changed", async (t) => {
+  const server = await startTestServer(t);
+  const mei = await givePosition(server, await server.addPerson(), "customer-care");
+  const layer = { tier: "position", scope_id: "customer-care" };
+  await dataOf(save(mei, "落款写客服组。", layer));
+  await dataOf(mei.post("/v1/memory", { ...layer, body: "周末不发货" }));
+  const roles = [{ role_id: "dtc.support" }];
+  const fork = await dataOf(server.owner.patch<{ id: string }>("/v1/org/positions/customer-care", { roles }));
+
+  assert.match(await textOf(mei), /落款写客服组/);
+  const [copied] = brandOf(server).events.read({ types: ["memory.copied"] });
+  assert.deepEqual(copied?.payload, { tier: "position", scope_id: fork.id, from: "customer-care", copied: 1 });
 });
 
 test("a second person's new overlay is held up until they say why theirs differs", async (t) => {

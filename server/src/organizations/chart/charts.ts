@@ -7,6 +7,7 @@ import { reconcile } from "./reconcile.ts";
 /** What follows a packaged position to its fork. Later features fill these in; each gives how many it took along. */
 export interface ReshapeSlots {
   retargetMatters?(workspace_id: string, move: { from: string; to: string }): Promise<number>;
+  moveSkillLayers?(workspace_id: string, move: { from: string; to: string }): Promise<number>;
   copyTemplateMemory?(workspace_id: string, move: { from: string; to: string }): Promise<number>;
 }
 

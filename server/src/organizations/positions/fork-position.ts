@@ -24,6 +24,7 @@ export async function forkPosition(context: OrgContext, by: Acting, position: Po
   // What other features keep by position follows. Meanwhile the template's id already leads to the fork.
   const move = { from: position.id, to: fork.row.id };
   const moved_matters = (await reshape.retargetMatters?.(brand.id, move)) ?? 0;
+  await reshape.moveSkillLayers?.(brand.id, move);
   const memory_copied = (await reshape.copyTemplateMemory?.(brand.id, move)) ?? 0;
   return { ...fork, moved_matters, memory_copied };
 }
