@@ -89,6 +89,8 @@ export class GridBuilder {
   private spend(cells: number, chars: number): boolean {
     if (cells > this.budget.cells || chars > this.budget.chars) {
       this.isCut = true;
+      // Short cells would still fit, and give rows that lack their long ones.
+      if (chars > this.budget.chars) this.budget.chars = 0;
       return false;
     }
     this.budget.cells -= Math.max(0, cells);

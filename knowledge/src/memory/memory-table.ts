@@ -1,4 +1,4 @@
-import type { Clock, SqlParameter, SyncDb } from "@plenvaro/core";
+import { placesFor, type Clock, type SqlParameter, type SyncDb } from "@plenvaro/core";
 import { KnowledgeError } from "../knowledge-error.ts";
 import { ngramText, ngramTokens } from "../ngrams.ts";
 import type { MemoryItem, MemoryStatus, MemoryTier } from "./memory-item.ts";
@@ -42,15 +42,15 @@ export class MemoryTable {
     workspace_id: string,
     filter: LayerFilter & { status?: MemoryStatus | readonly MemoryStatus[] } = {},
   ): MemoryItem[] {
-    const states = JSON.stringify([filter.status ?? "live"].flat());
+    const states = [filter.status ?? "live"].flat();
     const layer = layerCondition(filter);
     const query = `
       SELECT * FROM memory_facts
-      WHERE workspace_id = ? AND entry_id IS NOT NULL AND state IN (SELECT value FROM json_each(?)) ${layer.sql}
+      WHERE workspace_id = ? AND entry_id IS NOT NULL AND state IN (${placesFor(states)}) ${layer.sql}
       ORDER BY written_at, seq`;
     return this.db
       .prepare<MemoryRow>(query)
-      .all(workspace_id, states, ...layer.parameters)
+      .all(workspace_id, ...states, ...layer.parameters)
       .map(itemOf);
   }
 

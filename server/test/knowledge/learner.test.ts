@@ -65,10 +65,17 @@ async function agentOf(t: TestContext, server: InProcessServer) {
 }
 
 test("a page's facts are in force, a contradiction waits for a choice, and what can't be read is told", async (t) => {
-  const { server, owner, learn } = await setUp(t, "L1|材质|L1 是铝做的", "L1|重量|L1 重 1.5 kg", "L1|重量|L1 重 15 kg");
+  const { server, owner, slots, learn } = await setUp(
+    t,
+    "L1|材质|L1 是铝做的",
+    "L1|重量|L1 重 1.5 kg",
+    "L1|重量|L1 重 15 kg",
+  );
   await sendFile(owner, "uploads", "手册.pdf", "%PDF-1.4");
-  const job = await learn({ urls: [PAGE, `${PAGE}-2`], attachments: ["手册.pdf"] });
-  assert.equal(job.summary, "《台灯》已入库 1 条；1 处说法对不上，等你在卡上定（这几条先不生效）；2 处读不了。");
+  slots.readDocument = async (_brand, url) => (url.endsWith("-3") ? assert.fail("a reader that throws") : undefined);
+  assert.equal((await owner.post(IMPORTS, { urls: ["https://me:secret@shop.example/"] })).status, 400);
+  const job = await learn({ urls: [PAGE, `${PAGE}-2`, `${PAGE}-3`], attachments: ["手册.pdf"] });
+  assert.equal(job.summary, "《台灯》已入库 1 条；1 处说法对不上，等你在卡上定（这几条先不生效）；3 处读不了。");
   assert.equal((await learn()).learned, 0);
   assert.deepEqual(await statements(owner), ["L1 是铝做的"]);
 

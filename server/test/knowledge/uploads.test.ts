@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ImportView } from "@plenvaro/api";
-import { addModelSource, dataOf, startChildServer, startTestServer, until } from "@plenvaro/server/testing";
+import { addModelSource, dataOf, startChildServer, startTestServer } from "@plenvaro/server/testing";
 import { approve, IMPORTS, importSheet, sendFile, statements, workbookOf, zipOf } from "./import-kit.ts";
 
 const MANIFEST = "name: 台灯\nversion: 1.0.0\n";
@@ -86,21 +86,26 @@ test("a disguised file, a path that climbs out and a pack that inflates are refu
   assert.deepEqual(await server.inside.brands.forWorkspace(owner.workspace_id).blobs.list("knowledge/"), []);
 });
 
-test("a kill in the middle of a sheet fails its job, and a retry leaves each row in force once", async (t) => {
-  const server = await startChildServer(t);
-  const questions = Array.from({ length: 1500 }, (_, n) => `问 ${n},答 ${n}`);
-  const { data } = await sendFile(server.owner, "uploads", "faq.csv", ["问题,答案", ...questions].join("\n"));
-  const jobOf = (id = data?.import_id) => dataOf(server.owner.get<ImportView>(`${IMPORTS}/${id}`));
-  await until(async () => (await jobOf()).learned > 0);
-  await server.kill();
-  await server.restart();
-  assert.equal((await jobOf()).state, "failed");
+test("kills in the middle of a sheet fail its jobs, and a retry leaves each row in force once", async (t) => {
+  const features = [import.meta.resolve("./dying-in-import.ts")];
+  const server = await startChildServer(t, { features, env: { DIE_AT: "knowledge.card.proposed" } });
+  const { owner } = server;
+  const questions = Array.from({ length: 180 }, (_, n) => `问 ${n},答 ${n}`);
+  async function failedJobAfterKill(DIE_AT: string): Promise<string | undefined> {
+    assert.equal(await server.process.ended, "SIGKILL");
+    await server.restart({ DIE_AT });
+    const { items } = await dataOf(owner.get<{ items: ImportView[] }>(IMPORTS));
+    assert.deepEqual([...new Set(items.map(({ state }) => state))], ["failed"]);
+    return items[0]?.id;
+  }
 
-  const retry = await dataOf(server.owner.post<ImportView>(`${IMPORTS}/${data?.import_id}/retry`));
+  // The kill may come before the answer.
+  await sendFile(owner, "uploads", "faq.csv", ["问题,答案", ...questions].join("\n")).catch(() => undefined);
+  await owner.post(`${IMPORTS}/${await failedJobAfterKill("knowledge.card.activated")}/retry`).catch(() => undefined);
+  const retry = await dataOf(owner.post<ImportView>(`${IMPORTS}/${await failedJobAfterKill("")}/retry`));
   await server.waitForEvent("knowledge.import.finished", { subject: retry.id });
-  assert.deepEqual(await statements(server.owner, "proposed"), []);
-  const { total } = await dataOf(server.owner.get<{ total: number }>("/v1/knowledge/health"));
-  assert.equal(total, questions.length);
+  assert.deepEqual(await statements(owner, "proposed"), []);
+  assert.equal((await dataOf(owner.get<{ total: number }>("/v1/knowledge/health"))).total, questions.length);
 });
 
 test("a workbook that takes more memory than a reader gets fails its job, and the next one is read", async (t) => {

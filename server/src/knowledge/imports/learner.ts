@@ -178,6 +178,10 @@ export function createKnowledgeLearner(context: ImportContext, faq: FaqImporter)
   }
 
   function start(actor: Actor, { urls, attachments = [], ...asked }: LearnRequest): LearnJob {
+    // A batch keeps its links, and every member can read it.
+    if (urls.some((url) => URL.parse(url)?.password)) {
+      throw new KnowledgeError("invalid_input", "链接里带着密码，不能导入。把它下载成文件再传。");
+    }
     const requested = { requested_urls: [...new Set(urls)], requested_attachments: [...new Set(attachments)] };
     return jobs.start({ ...asked, ...requested, source: "documents", by: actor.person_id }, (run) => learn(actor, run));
   }

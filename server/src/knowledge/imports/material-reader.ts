@@ -12,6 +12,7 @@ import {
   uploadExtensionOf,
 } from "@plenvaro/knowledge/imports";
 import { fetchPage, type PageFetch, readablePage } from "@plenvaro/web-pages";
+import { reasonOf } from "./jobs.ts";
 import { readSheets } from "./read-sheets.ts";
 
 export interface UploadFile {
@@ -55,7 +56,7 @@ export function createMaterialReader(options: ReaderOptions): MaterialReader {
     },
 
     async readUrl(url, { signal }) {
-      const document = await options.document(url, signal);
+      const document = await options.document(url, signal).catch(failedBy);
       if (document) return document;
       // Without signing in, all that could be read there is the sign-in page.
       if (isFeishuLink(url)) {
@@ -70,6 +71,11 @@ export function createMaterialReader(options: ReaderOptions): MaterialReader {
       return outcomeOf({ ...named, sections: pageTextSections(text), unreadable: [] });
     },
   };
+}
+
+/** One link's failure takes no other along. */
+function failedBy(error: unknown): ReadOutcome {
+  return { ok: false, reason: "failed", message: reasonOf(error) };
 }
 
 async function readFile({ id, name, bytes }: UploadFile, signal: AbortSignal): Promise<ReadOutcome> {
