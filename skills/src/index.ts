@@ -28,6 +28,7 @@ export {
   CONFIRMATION_STEP,
   criteriaOf,
   IGNORE_DECAY,
+  isPolicyHeading,
   type LessonStrength,
   MERGE_SIMILARITY,
   PROMOTION_CRITERIA,

@@ -11,8 +11,8 @@ import type { SkillBases } from "./skill-bases.ts";
 
 /** Edits of a skill that clash with its new version. Each stays in force until a person has settled it. */
 export interface Conflicts {
-  /** Only notes them. `sync` asks, so a crash between the two loses no question. */
-  open(workspace_id: string, item: ContentItem, clashing: readonly SkillEdit[]): void;
+  /** The keys of those that are open once the item is applied, for its record. `sync` asks about them. */
+  openAfter(workspace_id: string, item: ContentItem, clashing: readonly SkillEdit[]): string[];
   /** One card for each open conflict, and none for any other. */
   sync(brand: Brand): Promise<void>;
   resolveConflict(brand: Brand, card: ApprovalItem, by: string): void;
@@ -50,17 +50,15 @@ export function createConflicts(source: UpdateSource, store: ContentStore, bases
   }
 
   return {
-    open(workspace_id, { id, version }, clashing) {
-      const record = store.readWorkspace(workspace_id);
-      const { open_conflicts: earlier = [], ...item } = store.readItem(workspace_id, id) ?? {};
-      const resolved = textsOf(record.resolved_conflicts);
+    openAfter(workspace_id, { id, version }, clashing) {
+      const earlier = store.readItem(workspace_id, id)?.open_conflicts ?? [];
+      const resolved = textsOf(store.readWorkspace(workspace_id).resolved_conflicts);
       const keys = clashing.map(({ tier, owner, section_id }) =>
         JSON.stringify([id, version, tier, owner, section_id]),
       );
       // What an earlier version left open is asked once, about the newest version that touched it.
       const byPlace = new Map([...earlier, ...keys].map((key) => [placeOfKey(key), key]));
-      const open_conflicts = [...byPlace.values()].filter((key) => !resolved.includes(key));
-      store.writeItem(workspace_id, id, { ...item, ...(open_conflicts.length > 0 && { open_conflicts }) });
+      return [...byPlace.values()].filter((key) => !resolved.includes(key));
     },
 
     async sync(brand) {

@@ -50,6 +50,10 @@ export function publishedItems(store: ContentStore): ContentItem[] {
   return store.readGlobal().manifest?.items ?? [];
 }
 
+export function versionKey({ id, version }: Pick<ContentItem, "id" | "version">): string {
+  return `${id}@${version}`;
+}
+
 export function nameOfItem(item_id: string): string {
   return item_id.slice(item_id.indexOf(":") + 1);
 }
@@ -60,18 +64,24 @@ export interface Application {
   /** "auto", or a person's id. */
   by: string;
   at: string;
+  open_conflicts: string[];
 }
 
 /** Makes the item the version in use. When `takeEffect` throws, its record is as it was. */
 export function applyInStore(
   store: ContentStore,
-  { workspace_id, item, by, at }: Application,
+  { workspace_id, item, by, at, open_conflicts }: Application,
   takeEffect: () => void,
 ): AppliedVersion | undefined {
   const { id, version, sha256, files, title, upstream } = item;
   const before = store.readItem(workspace_id, id);
   const origin = { serial: store.readGlobal().max_serial ?? 0, upstream_published_at: upstream.published_at };
-  const former = store.apply(workspace_id, id, { version, sha256, files, title, applied_at: at, by, ...origin });
+  const former = store.apply(
+    workspace_id,
+    id,
+    { version, sha256, files, title, applied_at: at, by, ...origin },
+    open_conflicts,
+  );
   try {
     takeEffect();
   } catch (error) {

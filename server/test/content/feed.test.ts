@@ -1,6 +1,10 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { test } from "node:test";
 import type { FeedDiff, FeedView } from "@plenvaro/api/routes/content/port";
+import { fetchAddress } from "../../src/content/download.ts";
 import { sameMajorLine } from "../../src/content/feed/offers.ts";
 import { dataOf, startTestServer } from "../../src/testing/index.ts";
 import { decide } from "../cards/card-kit.ts";
@@ -42,6 +46,7 @@ test("in mode auto a step on the major line applies by itself, and any other wai
   assert.equal((await careOf(owner)).version, "1.4.0");
   await dataOf(owner.post(`${ITEM}/rollback`, {}));
   assert.equal((await careOf(owner)).version, "1.0.0");
+  assert.deepEqual((await check()).feed, { status: "ok", carded: [], applied: [] });
   assert.equal((await owner.post(`${ITEM}/rollback`, {})).status, 404);
   assert.equal((await (await server.addPerson()).post(`${ITEM}/apply`, {})).status, 403);
   assert.deepEqual(server.reports, []);
@@ -105,6 +110,19 @@ test("an edit outlasts an update, and a clash goes to whoever the layer belongs 
   await check();
   assert.deepEqual(openCards("content_conflict"), []);
   assert.deepEqual([await structureFor(owner), await structureFor(mei)], ["第 1.1.0 版的写法。", "我的写法。"]);
+});
+
+test("a redirect can't lead a download into the server's own network", async (t) => {
+  const asked: (string | undefined)[] = [];
+  const site = createServer((request, response) => {
+    asked.push(request.url);
+    response.writeHead(302, { location: "/inside" }).end();
+  }).listen(0, "127.0.0.1");
+  t.after(() => site.close());
+  await once(site, "listening");
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/feed`;
+  await assert.rejects(fetchAddress(address, { signal: t.signal }), { reason: "fetch_failed" });
+  assert.deepEqual(asked, ["/feed"]);
 });
 
 test("without an address and keys the feed is off", async (t) => {

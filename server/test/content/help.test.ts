@@ -4,8 +4,9 @@ import { join } from "node:path";
 import { test } from "node:test";
 import type { HelpCatalog, HelpDoc, HelpSearch } from "@plenvaro/api/routes/content/help";
 import { helpTokens, sectionsOf } from "../../src/content/help/search.ts";
+import { HELP_SNAPSHOT_FILE, loadBundledHelpFiles } from "../../src/content/help/shipped.ts";
 import { playbooks } from "../../src/positions/playbooks/feature.ts";
-import { type Client, dataOf, givePosition } from "../../src/testing/index.ts";
+import { type Client, dataOf, givePosition, scratchDirectory } from "../../src/testing/index.ts";
 import { calling, openMatter, promptOf, settled, startWithModel } from "../runs/run-kit.ts";
 import { startWithContent } from "./content-kit.ts";
 
@@ -73,6 +74,16 @@ test("the site's articles are shown only verified and fit for this version, and 
   cloud.content.help = [];
   await dataOf(owner.post("/v1/help/refresh", {}));
   assert.deepEqual(readdirSync(texts), []);
+});
+
+test("a sound snapshot takes the place of the checkout's guides, and a damaged one doesn't", (t) => {
+  const directory = scratchDirectory(t);
+  const namesWith = (snapshot: string): string[] => {
+    writeFileSync(join(directory, HELP_SNAPSHOT_FILE), snapshot);
+    return [...loadBundledHelpFiles(directory).keys()];
+  };
+  assert.deepEqual(namesWith('{"schema":1,"files":{"one.md":"# One"}}'), ["one.md"]);
+  for (const damaged of ['{"schema":2,"files":{}}', "{"]) assert.ok(namesWith(damaged).includes("approval-cards.md"));
 });
 
 test("help text falls into words, pairs of characters and sections", () => {

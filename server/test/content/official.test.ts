@@ -1,14 +1,15 @@
 import assert from "node:assert/strict";
-import { readdirSync, readFileSync } from "node:fs";
+import { cpSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { test, type TestContext } from "node:test";
 import type { OfficialDiff, PositionUpdateView } from "@plenvaro/api/routes/content/port";
 import { BUNDLED_ROLES, personaTextIn, ROLE_CONTENT_SCHEMA, withSections } from "@plenvaro/roles";
-import type { ContentItem } from "@plenvaro/skills/content";
+import { type ContentItem, ContentStore } from "@plenvaro/skills/content";
 import { shippedPosition } from "../../src/content/official/payloads.ts";
 import { knowledge } from "../../src/knowledge/feature.ts";
 import { positions } from "../../src/positions/feature.ts";
-import { addModelSource, type Client, dataOf, givePosition } from "../../src/testing/index.ts";
+import { skills } from "../../src/skills/feature.ts";
+import { addModelSource, type Client, dataOf, givePosition, scratchDirectory } from "../../src/testing/index.ts";
 import { cardAt, decide } from "../cards/card-kit.ts";
 import { openMatter, promptOf, settled } from "../runs/run-kit.ts";
 import { CARE, careOf, rewordStructure, startWithContent, structureFor, UPDATES } from "./content-kit.ts";
@@ -34,6 +35,7 @@ async function startLinkedCompany(t: TestContext) {
 test("the owner applies two versions and rolls one back, and no file holds their text", async (t) => {
   const { server, owner, mei, publish, care, check, openCards } = await startLinkedCompany(t);
   const model = await addModelSource(t, owner, { answers: [{ text: "好了。" }] });
+  await rewordStructure(await server.addPerson(), "同事自己的。");
   publish("official", care("1.1.0"));
   await check();
   assert.partialDeepStrictEqual(await viewFor(mei), { can_apply: false, pending: [{ from_version: "1.0.0" }] });
@@ -88,6 +90,11 @@ test("a supervisor who was replaced can't approve the card, alone or in a batch"
   assert.equal(result && "error" in result && result.error?.message, "有更新，等负责人看");
   await server.advance(0);
   assert.equal((await careOf(mei)).version, "1.0.0");
+
+  await dataOf(decide(mei, id, { action: "reject", reason: "不要" }));
+  await server.advance(0);
+  await check();
+  assert.equal(openCards("content_digest").length, 1, "nor can she set the updates aside by refusing it");
 });
 
 test("a clash holds an update back, a choice settles it, and a rollback brings the edit back", async (t) => {
@@ -166,9 +173,100 @@ test("role texts, personas and house rules reach a run, under the brand's own ed
   }
   await server.restart();
   assert.deepEqual(await inNextPrompt(1), ["官方的语气", "自家的边界", "岗位的语气", "新添的规矩", "自家的规矩"]);
+  const official = personaTextIn(server.inside.roles.roles.get(subject.id)?.persona, "zh");
+  const later = withSections(official, "zh", { limits: "后来的边界。" }) ?? "";
+  (await brand().use(positions)).personas.set(subject, { zh: later, en: "" }, owner.person_id);
+  texts[2] = "后来的边界";
   for (const { id } of items) await dataOf(owner.post(`${POSITION}/items/${id}/rollback`, {}));
-  assert.deepEqual(await inNextPrompt(2), ["自家的语气", "自家的边界", "自家的规矩"]);
+  assert.deepEqual(await inNextPrompt(2), ["自家的语气", "后来的边界", "自家的规矩"]);
   assert.deepEqual(server.reports, []);
+});
+
+test("a choice about the version in use is carried out, and a rollback undoes only the choices", async (t) => {
+  const { server, owner, publish, publisher, care, check, json } = await startLinkedCompany(t);
+  const { registry } = await server.inside.shared(skills).open();
+  const { workspace_id } = owner;
+  const markdown = "---\nname: customer-care\n---\n\n## 回信的结构\n\n公司的写法。\n";
+  registry.putFromMarkdown({ markdown, version: "1.0.0", tier: "company", owner: workspace_id, workspace_id });
+  const rows = `${UPDATES}/rows/rules:house-rules`;
+  const hide = (item_id: string) => ({ op: "hide", item_id });
+  await dataOf(owner.put(rows, { edits: [hide("facts")] }));
+  const rules = json("rules", "house-rules", {
+    table: "house-rules",
+    rows: [{ id: "facts", section: "house", zh: "新规矩。", en: "New." }],
+  });
+  const unreadable = publisher.item({ kind: "skill", name: "work-basics", version: "1.1.0" }, { "SKILL.md": "空的" });
+  publish("official", care("1.1.0"), rules, unreadable);
+  await check();
+  await dataOf(owner.post(`${POSITION}/apply`, {}));
+
+  const section = `${CARE}#${(await diffFor(owner, CARE)).parts[0]?.key}`;
+  const choose = (choices: object) => dataOf(owner.post(`${POSITION}/apply`, { choices }));
+  await choose({ [section]: { choice: "use_ai", text: "合起来。" } });
+  assert.equal(await structureFor(owner), "合起来。");
+  await choose({ [section]: { choice: "use_new" }, [`${rules.id}#row.facts`]: { choice: "use_new" } });
+  assert.equal(await structureFor(owner), "第 1.1.0 版的写法。");
+
+  const unknown = { choices: { [`${CARE}#section.none`]: { choice: "use_new" } } };
+  assert.equal((await owner.post(`${POSITION}/apply`, unknown)).status, 404);
+
+  await dataOf(owner.put(rows, { edits: [hide("secrets")] }));
+  for (const id of [CARE, rules.id]) await dataOf(owner.post(`${POSITION}/items/${id}/rollback`, {}));
+  assert.equal(await structureFor(owner), "公司的写法。");
+  assert.partialDeepStrictEqual(await dataOf(owner.get(rows)), { edits: [hide("secrets"), hide("facts")] });
+});
+
+test("a version that was rolled back stays away after a second rollback, and on another server", async (t) => {
+  const { server, owner, publish, care, check } = await startLinkedCompany(t);
+  await dataOf(owner.put(`${POSITION}/policy`, { policy: "auto_clean" }));
+  for (const version of ["1.1.0", "1.2.0"]) {
+    publish("official", care(version));
+    await check();
+  }
+  for (const _ of [1, 2]) await dataOf(owner.post(`${POSITION}/items/${CARE}/rollback`, {}));
+  assert.deepEqual((await check()).official, { status: "ok", carded: [], applied: [] });
+
+  // All that a brand leaves behind when it moves.
+  await server.stop();
+  rmSync(join(server.dataDir, "official-content"), { recursive: true });
+  await server.restart();
+  assert.deepEqual((await check()).official, { status: "ok", carded: [], applied: [] });
+});
+
+test("a crash just after the version has changed loses neither a question nor an edit", async (t) => {
+  const { server, owner, mei, publish, care, check, openCards } = await startLinkedCompany(t);
+  await rewordStructure(owner, "公司的写法。", "company");
+  await rewordStructure(mei, "小美的写法。");
+  publish("official", care("1.1.0"));
+  await check();
+  const choices = { [`${CARE}#${(await diffFor(owner, CARE)).parts[0]?.key}`]: { choice: "use_new" } };
+
+  /** Nothing that follows the write of the store's record reaches the disk. */
+  async function crashAfter(step: "apply" | "rollback", path: string, body: object): Promise<void> {
+    const disk = join(scratchDirectory(t), "disk");
+    const original = ContentStore.prototype[step];
+    const probe = t.mock.method(ContentStore.prototype, step, function (this: ContentStore, ...args: unknown[]) {
+      const result: unknown = Reflect.apply(original, this, args);
+      cpSync(server.dataDir, disk, { recursive: true });
+      return result;
+    });
+    await dataOf(owner.post(`${POSITION}/${path}`, body));
+    probe.mock.restore();
+    await server.stop();
+    rmSync(server.dataDir, { recursive: true });
+    cpSync(disk, server.dataDir, { recursive: true });
+    await server.restart();
+  }
+
+  await crashAfter("apply", "apply", { choices });
+  await check();
+  assert.equal(openCards("content_conflict").length, 1);
+  assert.equal((await diffFor(owner, CARE)).parts[0]?.chosen, undefined);
+  await dataOf(owner.post(`${POSITION}/apply`, { choices }));
+  assert.equal(await structureFor(owner), "第 1.1.0 版的写法。");
+
+  await crashAfter("rollback", `items/${CARE}/rollback`, {});
+  assert.deepEqual([(await careOf(owner)).version, await structureFor(owner)], ["1.0.0", "公司的写法。"]);
 });
 
 test("skipped updates come back next week, or with an urgent one", async (t) => {

@@ -114,12 +114,25 @@ export class ContentStore {
     }
   }
 
-  /** Gives the version that was in use. Applying that one again leaves the way back as it is. */
-  apply(workspace: string, itemId: string, next: AppliedVersion): AppliedVersion | undefined {
+  /**
+   * Gives the version that was in use. Applying that one again leaves the way back as it is. `open_conflicts` go into
+   * the same write, so no crash leaves a version in use whose clashes nobody is asked about.
+   */
+  apply(
+    workspace: string,
+    itemId: string,
+    next: AppliedVersion,
+    open_conflicts: string[] = [],
+  ): AppliedVersion | undefined {
     const { skipped_version: _lifted, ...item } = this.readItem(workspace, itemId) ?? {};
     const { current } = item;
     const isStep = current && (current.sha256 !== next.sha256 || current.version !== next.version);
-    this.writeItem(workspace, itemId, { ...item, current: next, ...(isStep && { previous: current }) });
+    this.writeItem(workspace, itemId, {
+      ...item,
+      current: next,
+      ...(isStep && { previous: current }),
+      ...(open_conflicts.length > 0 && { open_conflicts }),
+    });
     return current;
   }
 

@@ -5,9 +5,9 @@ import {
   CONFIDENCE_CAP,
   CONFIRMATION_STEP,
   IGNORE_DECAY,
+  isPolicyHeading,
   isSameLesson,
   type LessonStrength,
-  POLICY_KEYWORDS,
   STRENGTH_CONFIDENCE,
 } from "./lesson-rules.ts";
 
@@ -100,8 +100,7 @@ export class MemoryLessonPool {
   isPolicyTarget(skill: string, section_id?: string, extra?: ReadonlySet<string>): boolean {
     if (this.deps.policySkills?.includes(skill) || extra?.has(skill)) return true;
     if (section_id === undefined) return false;
-    const heading = this.deps.registry.sectionHeading(skill, section_id)?.toLowerCase() ?? "";
-    return POLICY_KEYWORDS.some((keyword) => heading.includes(keyword));
+    return isPolicyHeading(this.deps.registry.sectionHeading(skill, section_id) ?? "");
   }
 
   private store(lesson: LessonRecord): LessonRecord {

@@ -12,7 +12,7 @@ export const MERGE_SIMILARITY = 0.6;
 export const PROMOTION_CRITERIA = { min_confidence: 0.9, min_adoptions: 5, min_contributors: 2, min_age_days: 14 };
 
 /** A section with one of these in its heading states a policy, which is for people to set and not to be learned. */
-export const POLICY_KEYWORDS = ["政策", "红线", "合规", "法律", "额度", "审批", "policy", "compliance", "legal"];
+const POLICY_KEYWORDS = ["政策", "红线", "合规", "法律", "额度", "审批", "policy", "compliance", "legal"];
 
 export interface PromotionCriteria {
   confidence: number;
@@ -37,6 +37,10 @@ export function tokensOf(text: string): Set<string> {
   );
   const words = folded.replace(/\p{Script=Han}+/gu, " ").match(/[\p{L}\p{N}]+/gu) ?? [];
   return new Set([...pairs, ...words]);
+}
+
+export function isPolicyHeading(heading: string): boolean {
+  return POLICY_KEYWORDS.some((keyword) => heading.toLowerCase().includes(keyword));
 }
 
 export function isSameLesson(a: string, b: string): boolean {

@@ -1,7 +1,7 @@
 import { ApiError } from "@plenvaro/api";
 import type { CheckOutcome, FeedDiff, FeedMode, FeedView } from "@plenvaro/api/routes/content/port";
 import type { ApprovalItem } from "@plenvaro/contracts";
-import { recordOf } from "@plenvaro/contracts/lenient";
+import { recordOf, textsOf } from "@plenvaro/contracts/lenient";
 import { planContentMerge } from "@plenvaro/skills";
 import type { ContentItem, ContentStore } from "@plenvaro/skills/content";
 import type { Brand } from "../../assembly/brand.ts";
@@ -9,10 +9,10 @@ import { CONTENT_UPDATE_CARD_KIND } from "../card-kinds.ts";
 import { dropCardsExcept, ensureCard } from "../cards.ts";
 import { type Conflicts, createConflicts } from "../conflicts.ts";
 import { AUTO, logApplied, logRejected, logUpdate } from "../events.ts";
-import { appliedItems, applyInStore, nameOfItem, publishedItems, pull } from "../packs.ts";
+import { appliedItems, applyInStore, nameOfItem, publishedItems, pull, versionKey } from "../packs.ts";
 import { type ContentSettings, NO_KEYS } from "../settings.ts";
 import { isAbove, type SkillBases } from "../skill-bases.ts";
-import { isEnabledFor, isScanClean, isSupported, sameMajorLine, updateCard, updateKey } from "./offers.ts";
+import { isEnabledFor, isScanClean, isSupported, sameMajorLine, updateCard } from "./offers.ts";
 import { contentFeedSources, packSourceOf } from "./sources.ts";
 import { feedDiff, feedItemViews } from "./views.ts";
 
@@ -84,6 +84,10 @@ export class ContentUpdates {
   async rollback(brand: Brand, item_id: string, by: string): Promise<FeedView> {
     const step = this.store.rollback(brand.id, item_id);
     if (!step) throw new ApiError("not_found", "这条内容没有更新过，没什么可退回的");
+    // The item's own record remembers only the last one, which a second rollback replaces.
+    const record = this.store.readWorkspace(brand.id);
+    const rolled_back = [...textsOf(record.rolled_back), versionKey({ id: item_id, version: step.dropped.version })];
+    this.store.writeWorkspace(brand.id, { ...record, rolled_back });
     const name = nameOfItem(item_id);
     this.bases.write(brand.id, name);
     const to = this.bases.versionInUse(brand.id, name) ?? null;
@@ -117,7 +121,7 @@ export class ContentUpdates {
   private async evaluate(brand: Brand): Promise<{ carded: string[]; applied: string[] }> {
     const outcome = { carded: [] as string[], applied: [] as string[] };
     for (const item of this.offeredTo(brand)) {
-      const tag = `${brand.id}:${updateKey(item)}`;
+      const tag = `${brand.id}:${versionKey(item)}`;
       const [inUse, isClean] = [this.bases.versionInUse(brand.id, item.name), isScanClean(this.store, item)];
       try {
         if (this.modeOf(brand) === "auto" && sameMajorLine(inUse, item.version) && isClean) {
@@ -137,19 +141,18 @@ export class ContentUpdates {
   private applyItem(brand: Brand, item: ContentItem, by: string): void {
     const { store, bases } = this;
     const { id: workspace_id, clock } = brand;
-    bases.requireMarkdown("feed", item.name, item);
     const before = bases.sectionsOf(workspace_id, item.name);
-    const edits = bases.editsOf(workspace_id, item.name, before);
-    const former = applyInStore(store, { workspace_id, item, by, at: clock.now() }, () =>
+    const after = bases.registry.parse(bases.requireMarkdown("feed", item.name, item), before);
+    const { conflicts } = planContentMerge(before, after, bases.editsOf(workspace_id, item.name, before));
+    const open_conflicts = this.conflicts.openAfter(workspace_id, item, conflicts);
+    const former = applyInStore(store, { workspace_id, item, by, at: clock.now(), open_conflicts }, () =>
       bases.write(workspace_id, item.name),
     );
-    const { conflicts } = planContentMerge(before, bases.sectionsOf(workspace_id, item.name), edits);
-    this.conflicts.open(workspace_id, item, conflicts);
     logApplied(brand, { item_id: item.id, version: item.version, from: former?.version ?? null }, by);
   }
 
   private async syncCards(brand: Brand): Promise<void> {
-    await dropCardsExcept(brand, this.store, CONTENT_UPDATE_CARD_KIND, this.offeredTo(brand).map(updateKey));
+    await dropCardsExcept(brand, this.store, CONTENT_UPDATE_CARD_KIND, this.offeredTo(brand).map(versionKey));
     await this.conflicts.sync(brand);
   }
 
@@ -164,8 +167,9 @@ export class ContentUpdates {
   }
 
   private offeredTo(brand: Brand): ContentItem[] {
+    const { items, rolled_back } = this.store.readWorkspace(brand.id);
     return this.newerFor(brand).filter(
-      ({ id, version }) => this.store.readItem(brand.id, id)?.skipped_version !== version,
+      (item) => items[item.id]?.skipped_version !== item.version && !textsOf(rolled_back).includes(versionKey(item)),
     );
   }
 

@@ -3,6 +3,7 @@ import type { Brand } from "../../assembly/brand.ts";
 import { organizations } from "../../organizations/feature.ts";
 import { CONTENT_UPDATE_CARD_KIND } from "../card-kinds.ts";
 import { type ContentCard, ownerOf } from "../cards.ts";
+import { versionKey } from "../packs.ts";
 
 export function isSupported({ kind }: ContentItem): boolean {
   return kind === "skill";
@@ -30,14 +31,10 @@ export function sameMajorLine(from: string | undefined, to: string): boolean {
   return old.slice(0, leading + 1).every((number, index) => number === next[index]);
 }
 
-export function updateKey({ id, version }: ContentItem): string {
-  return `${id}@${version}`;
-}
-
 export function updateCard(brand: Brand, item: ContentItem, inUse: string | undefined, isClean: boolean): ContentCard {
   const { id: item_id, name, title, summary, version: to_version } = item;
   return {
-    key: updateKey(item),
+    key: versionKey(item),
     kind: CONTENT_UPDATE_CARD_KIND,
     title: inUse === undefined ? `有一本新技能：${title}` : `「${title}」可以从 ${inUse} 更新到 ${to_version}`,
     summary: isClean ? summary : `${summary}\n检查时发现了可疑的内容，先看看改动再定。`,

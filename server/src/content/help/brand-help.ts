@@ -66,7 +66,10 @@ export function createBrandHelp(brand: Brand, library: HelpLibrary): BrandHelp {
         HELP_KINDS.find((kind) => kind === input.kind),
       );
       // The site's index is not signed, so its texts are outside text like any other.
-      const results = found.results.map((hit) => ({ ...hit, excerpt: EXTERNAL_FENCE.fencePayload(hit.excerpt) }));
+      const results = found.results.map(({ title, heading, excerpt, ...hit }) => ({
+        ...hit,
+        text: EXTERNAL_FENCE.fencePayload([title, heading, excerpt].filter(Boolean).join("\n")),
+      }));
       return { status: "ok", data: { ...found, results } };
     },
   };

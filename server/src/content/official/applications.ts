@@ -1,9 +1,8 @@
-import { ApiError } from "@plenvaro/api";
-import type { PartChoice } from "@plenvaro/api/routes/content/port";
+import type { PartChoice, ReviewPart } from "@plenvaro/api/routes/content/port";
 import type { ContentItem } from "@plenvaro/skills/content";
 import { knowledge } from "../../knowledge/feature.ts";
 import { AUTO, logApplied, logUpdate } from "../events.ts";
-import { applyInStore } from "../packs.ts";
+import { applyInStore, versionKey } from "../packs.ts";
 import { applicationOf, changeRecord, choiceKey, readRecord } from "./brand-record.ts";
 import { choose, undoChoices } from "./choices.ts";
 import { ensureFile } from "./cloud.ts";
@@ -34,7 +33,7 @@ export async function applyItems(
 
 /**
  * The batch is written first and the choices come last. A crash before the store's record leaves the item pending; one
- * after it leaves edits in place that were to go, and never the other way round.
+ * after it leaves edits in place that were to go, until the choices are sent again.
  */
 async function applyItem(review: Review, item: ContentItem, choices: Choices): Promise<void> {
   const { official, brand, person_id: by } = review;
@@ -42,13 +41,11 @@ async function applyItem(review: Review, item: ContentItem, choices: Choices): P
   const { id: item_id, version } = item;
   const at = brand.clock.now();
   const parts = reviewParts(review, item);
-  const chosen = new Map(
-    parts.flatMap(({ key }) => {
-      const choice = choices.get(`${item_id}#${key}`);
-      return choice ? [[key, choice] as const] : [];
-    }),
-  );
   const clashes = item.kind === "skill" ? skillStepOf(review, item).clashes : [];
+  const unsettled = clashes.filter(
+    ({ tier, owner, section_id }) =>
+      tier === "personal" && !(owner === by && choices.has(`${item_id}#section.${section_id}`)),
+  );
 
   changeRecord(brand, (record) => {
     const common = sealParts(atRestKey, reviewParts({ ...review, person_id: AUTO }, item));
@@ -59,44 +56,47 @@ async function applyItem(review: Review, item: ContentItem, choices: Choices): P
       items: [{ item_id, version, parts: common, own_parts: sealParts(atRestKey, parts), undo }],
     });
     record.audiences[item_id] = item.positions ?? [];
-    for (const [key, { choice }] of chosen) record.choices[choiceKey(item, key)] = choice;
   });
   if (item.kind === "knowledge") await alignKnowledge(review, item_id, item);
-  const former = applyInStore(store, { workspace_id: brand.id, item, by, at }, () =>
+  const open_conflicts = conflicts.openAfter(brand.id, item, unsettled);
+  const former = applyInStore(store, { workspace_id: brand.id, item, by, at, open_conflicts }, () =>
     effects.carryOut(brand.id, item_id),
   );
-
-  const unsettled = clashes.filter(
-    ({ tier, owner, section_id }) => tier === "personal" && !(owner === by && chosen.has(`section.${section_id}`)),
-  );
-  conflicts.open(brand.id, item, unsettled);
-  for (const [key, choice] of chosen) choose(review, item, key, choice);
   logApplied(brand, { item_id, version, from: former?.version ?? null, source: "official" }, by);
+  carryOutChoices(review, item, parts, choices);
 }
 
-/** Steps back one version, and gives people back what that application's choices changed. */
+/** For an item whose version is in use. A choice is noted only once it has been carried out. */
+export function carryOutChoices(review: Review, item: KnownItem, parts: readonly ReviewPart[], choices: Choices): void {
+  for (const { key } of parts) {
+    const chosen = choices.get(`${item.id}#${key}`);
+    if (!chosen) continue;
+    choose(review, item, key, chosen);
+    changeRecord(review.brand, (record) => (record.choices[choiceKey(item, key)] = chosen.choice));
+  }
+}
+
+/**
+ * Steps back one version, and gives people back what that application's choices changed. The store steps back last:
+ * all before it can be done again after a crash, while a second step would drop another version.
+ */
 export async function rollbackItem(review: Review, item: KnownItem): Promise<void> {
   const { official, brand, person_id } = review;
   const { store, effects, conflicts } = official;
+  const previous = store.readItem(brand.id, item.id)?.previous;
   // Before anything moves: without its files the version that comes back would be none.
-  for (const file of store.readItem(brand.id, item.id)?.previous?.files ?? []) {
-    await ensureFile(store, brand, file, brand.disposal);
-  }
-  const step = store.rollback(brand.id, item.id);
-  if (!step) throw neverApplied();
-  const { dropped, restored } = step;
-  effects.carryOut(brand.id, item.id);
-  const undo = applicationOf(readRecord(brand), item.id, dropped.version)?.undo;
-  if (undo) undoChoices(review, item, undo);
-  if (item.kind === "knowledge") await alignKnowledge(review, item.id, restored);
+  for (const file of previous?.files ?? []) await ensureFile(store, brand, file, brand.disposal);
 
-  const versions = { from: dropped.version, to: restored?.version ?? null };
+  if (item.kind === "knowledge") await alignKnowledge(review, item.id, previous);
+  const undo = applicationOf(readRecord(brand), item.id, item.version)?.undo;
+  if (undo) undoChoices(review, item, undo);
+  changeRecord(brand, ({ rolled_back }) => rolled_back.push(versionKey(item)));
+  store.rollback(brand.id, item.id);
+  effects.carryOut(brand.id, item.id);
+
+  const versions = { from: item.version, to: previous?.version ?? null };
   logUpdate(brand, "rolled_back", { item_id: item.id, ...versions, source: "official" }, person_id);
   await conflicts.sync(brand);
-}
-
-export function neverApplied(): ApiError {
-  return new ApiError("not_found", "这一项没有应用过，没什么可退回的");
 }
 
 /** Without a version, the item's cards are retired. */

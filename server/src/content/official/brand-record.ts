@@ -6,6 +6,7 @@ import { z } from "zod";
 import type { Brand } from "../../assembly/brand.ts";
 import type { PersonaRow } from "../../positions/personas/persona-backend.ts";
 import { BRAND_RECORD_FILE } from "../files.ts";
+import { versionKey } from "../packs.ts";
 
 const text = z.string();
 const mapOf = <Value extends z.ZodType>(value: Value) => z.record(text, value).default({});
@@ -17,8 +18,11 @@ const Undo = z.object({
     z.object({
       subject: z.object({ kind: z.enum(["role", "position"]), id: text }),
       row: z.custom<PersonaRow>(isRecord).optional(),
+      /** The one that was chosen, where it wasn't the whole. */
+      section: text.optional(),
     }),
   ),
+  /** The edits of single rows that were given up. */
   item_edits: z.array(z.object({ target: text, edits: z.array(RowEditSchema) })),
   skill_edits: z.array(
     OverlayOpSchema.extend({ tier: z.enum(TIER_ORDER), owner: text, source: z.enum(["layer", "overlay"]) }),
@@ -46,6 +50,8 @@ const Record = z.object({
   knowledge_ids: mapOf(z.array(text)),
   /** By item id: the positions that its applied version named. */
   audiences: mapOf(z.array(text)),
+  /** As "<item id>@<version>". The store remembers only an item's last one, and doesn't move with the brand. */
+  rolled_back: z.array(text).default([]),
   skipped_week: mapOf(text),
   /** Of the manifest whose updates were set aside. */
   skipped_serial: mapOf(z.number()),
@@ -86,6 +92,6 @@ export function persistUndo(
   });
 }
 
-export function choiceKey({ id, version }: { id: string; version: string }, part_key: string): string {
-  return `${id}@${version}#${part_key}`;
+export function choiceKey(item: { id: string; version: string }, part_key: string): string {
+  return `${versionKey(item)}#${part_key}`;
 }

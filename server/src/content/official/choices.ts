@@ -1,8 +1,8 @@
 import type { PartChoice, RowEdit } from "@plenvaro/api/routes/content/port";
-import { dropSection, type MemorySkillRegistry, ownerOfRecord, rewriteSection } from "@plenvaro/skills";
+import { dropSection, type MemorySkillRegistry, ownerOfRecord, rewriteSection, type SkillEdit } from "@plenvaro/skills";
 import { changeRecord, persistUndo, type UndoRecord } from "./brand-record.ts";
 import type { KnownItem } from "./pending.ts";
-import { basePersona, changePersona, overrideOf, subjectOf } from "./personas.ts";
+import { basePersona, changePersona, overrideOf, restorePersona, subjectOf } from "./personas.ts";
 import { isVisibleTo, type Review } from "./review.ts";
 import { ROLE_LISTS, roleTarget, rulesTarget } from "./rows.ts";
 
@@ -22,7 +22,7 @@ function choosePersona({ official, brand, personas }: Review, item: KnownItem, s
   const subject = subjectOf(item);
   const row = overrideOf(personas, subject);
   if (!row) return;
-  persistUndo(brand, item, (undo) => undo.persona.push({ subject, row }));
+  persistUndo(brand, item, (undo) => undo.persona.push({ subject, row, section }));
   const changed = changePersona(row, basePersona(official, brand, subject), { section, text, at: brand.clock.now() });
   if (changed) personas.put(changed);
   else personas.remove(subject);
@@ -31,23 +31,57 @@ function choosePersona({ official, brand, personas }: Review, item: KnownItem, s
 function chooseSection({ official, brand, person_id }: Review, item: KnownItem, id: string, body?: string): void {
   const { bases } = official;
   const edits = bases.editsOf(brand.id, item.name, [{ id }]).filter((edit) => isVisibleTo(person_id, edit));
-  persistUndo(brand, item, (undo) => undo.skill_edits.push(...edits));
+  const asWritten = edits.map((edit) => ({ ...labelsOf(bases.registry, brand.id, item.name, edit), ...edit }));
+  persistUndo(brand, item, ({ skill_edits }) => {
+    // A section may be chosen more than once. What comes back is what was there before the first time.
+    const noted = new Set(skill_edits.map(placeKeyOf));
+    skill_edits.push(...asWritten.filter((edit) => !noted.has(placeKeyOf(edit))));
+  });
   // A merged text was made from one edit and may quote a personal one, so it takes the place of that one alone.
-  const merged = edits.findLast((edit) => edit.body !== undefined);
+  const merged = asWritten.findLast((edit) => edit.body !== undefined);
   const placeOf = (edit: (typeof edits)[number]) => ({ ...edit, workspace_id: brand.id, skill: item.name });
   if (body === undefined) for (const edit of edits) dropSection(bases.registry, placeOf(edit));
   else if (merged?.source === "layer") rewriteSection(bases.registry, placeOf(merged), { body });
   else if (merged) restoreSkillEdits(bases.registry, brand.id, item.name, [{ ...merged, op: "replace", body }]);
 }
 
+/** What a layer holds about an edit besides its text. The heading may be in no base by the time the edit is put back. */
+function labelsOf(
+  registry: MemorySkillRegistry,
+  workspace_id: string,
+  skill: string,
+  { source, tier, owner, section_id }: SkillEdit,
+): { heading?: string | undefined; origin?: string | undefined } {
+  const { records, overlays } = registry.listUpperLayers(skill, workspace_id);
+  const { heading, origin } =
+    (source === "overlay"
+      ? overlays.find((one) => one.tier === tier && one.owner === owner)?.ops.find((op) => op.section_id === section_id)
+      : records
+          .find((one) => one.tier === tier && ownerOfRecord(one) === owner)
+          ?.sections.find(({ id }) => id === section_id)) ?? {};
+  return { heading, origin };
+}
+
+function placeKeyOf({ source, tier, owner, section_id }: UndoRecord["skill_edits"][number]): string {
+  return [source, tier, owner, section_id].join("\0");
+}
+
 function dropRowEdits(review: Review, item: KnownItem, target: string, row_id: string): void {
-  const edits = review.official.effects.rowEdits(review.brand.id, target);
+  const all = review.official.effects.rowEdits(review.brand.id, target);
+  const edits = all.filter(({ item_id }) => item_id === row_id);
   persistUndo(review.brand, item, (undo) => undo.item_edits.push({ target, edits }));
   setRowEdits(
     review,
     target,
-    edits.filter(({ item_id }) => item_id !== row_id),
+    all.filter((edit) => !edits.includes(edit)),
   );
+}
+
+/** What has been done to other rows since stays. */
+function restoreRowEdits(review: Review, target: string, edits: readonly RowEdit[]): void {
+  const rows = new Set(edits.map(({ item_id }) => item_id));
+  const others = review.official.effects.rowEdits(review.brand.id, target).filter(({ item_id }) => !rows.has(item_id));
+  setRowEdits(review, target, [...others, ...edits]);
 }
 
 export function setRowEdits(
@@ -62,11 +96,12 @@ export function setRowEdits(
 /** Gives people back what the choices of one application took or reworded. */
 export function undoChoices(review: Review, item: KnownItem, undo: UndoRecord): void {
   const { official, brand, personas } = review;
-  for (const { subject, row } of undo.persona.toReversed()) {
-    if (row) personas.put(row);
+  for (const { subject, row, section } of undo.persona.toReversed()) {
+    if (row)
+      personas.put(restorePersona(row, overrideOf(personas, subject), section, basePersona(official, brand, subject)));
     else personas.remove(subject);
   }
-  for (const { target, edits } of undo.item_edits.toReversed()) setRowEdits(review, target, edits);
+  for (const { target, edits } of undo.item_edits.toReversed()) restoreRowEdits(review, target, edits);
   restoreSkillEdits(official.bases.registry, brand.id, item.name, undo.skill_edits);
 }
 
@@ -77,13 +112,9 @@ function restoreSkillEdits(
   skill: string,
   edits: UndoRecord["skill_edits"],
 ): void {
-  const byPlace = Map.groupBy(edits, ({ source, tier, owner, section_id }) =>
-    [source, tier, owner, section_id].join("\0"),
-  );
-  const base = registry.peek(skill, "package", { workspace_id });
-  for (const [first, ...others] of byPlace.values()) {
+  for (const [first, ...others] of Map.groupBy(edits, placeKeyOf).values()) {
     if (!first) continue;
-    const { source, tier, owner, section_id: id, body = "" } = first;
+    const { source, tier, owner, section_id: id, body = "", heading = "" } = first;
     if (source === "overlay") {
       const overlay = registry.getOverlay(skill, tier, owner, workspace_id);
       if (!overlay) continue;
@@ -95,7 +126,6 @@ function restoreSkillEdits(
     const { records } = registry.listUpperLayers(skill, workspace_id);
     const record = records.find((layer) => layer.tier === tier && ownerOfRecord(layer) === owner);
     if (!record) continue;
-    const heading = base?.sections.find((section) => section.id === id)?.heading ?? "";
     const sections = record.sections.some((section) => section.id === id)
       ? record.sections.map((section) => (section.id === id ? { ...section, body } : section))
       : [...record.sections, { id, heading, body, origin: "authored" }];

@@ -14,6 +14,7 @@ import type { OfficialContext } from "./context.ts";
 import { dropSpentCards, listedOn, setAside, SKIP_OPTION, syncDigestCard } from "./digest-cards.ts";
 import { enabledPositions, pendingFor, policyOf } from "./pending.ts";
 import { digestEntryOf, reviewBy } from "./review.ts";
+import { canApply } from "./rights.ts";
 
 /** Pulls the official content through the brand's link, and applies or cards what is pending for each position. */
 export async function checkOfficial(
@@ -75,6 +76,8 @@ export async function followDigest(
 ): Promise<void> {
   const position = brand.server.shared(organizations).chartOf(brand.id).positionFor(card.subject.object.id);
   if (!position || !(isApprovedApproval(card) || card.state === "rejected")) return;
+  // Anybody who holds the card may refuse it, but that must not keep the updates from those who decide.
+  if (card.state === "rejected" && !canApply(brand, position.id, by).ok) return;
   if (card.state === "rejected" || chosenOption(card) === SKIP_OPTION) return setAside(official, brand, position);
   await applyItems(await reviewBy(official, brand, by), listedOn(card, pendingFor(official, brand, position)));
   await dropSpentCards(official, brand);

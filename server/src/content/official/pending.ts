@@ -13,7 +13,7 @@ import type { Brand } from "../../assembly/brand.ts";
 import { cloudLinkOf } from "../../assembly/cloud-link.ts";
 import type { Position } from "../../organizations/chart/position.ts";
 import { organizations } from "../../organizations/feature.ts";
-import { appliedItems, nameOfItem, publishedItems } from "../packs.ts";
+import { appliedItems, nameOfItem, publishedItems, versionKey } from "../packs.ts";
 import { isAbove } from "../skill-bases.ts";
 import { readRecord } from "./brand-record.ts";
 import type { OfficialContext } from "./context.ts";
@@ -79,9 +79,12 @@ function isMeantFor({ server }: Brand, position: Position, { kind, name, positio
 function isNew({ store, bases }: OfficialContext, brand: Brand, item: ContentItem): boolean {
   const { current, skipped_version } = store.readItem(brand.id, item.id) ?? {};
   if (item.version === skipped_version || item.sha256 === current?.sha256) return false;
+  if (readRecord(brand).rolled_back.includes(versionKey(item))) return false;
   if (!isAbove(item.version, current?.version)) return false;
-  // The feed may have brought a higher version, under which this one would take no effect.
-  if (item.kind === "skill") return bases.isNewer(brand.id, item);
+  if (item.kind === "skill") {
+    // The feed may have brought a higher version, under which this one would take no effect.
+    return bases.isNewer(brand.id, item) && bases.markdownOf("official", item.name, item) !== undefined;
+  }
 
   const payload = payloadOf(store, item);
   if (!payload || current || payload.kind === "knowledge") return payload !== undefined;

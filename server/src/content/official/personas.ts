@@ -14,6 +14,7 @@ import type { PersonaBackend, PersonaRow } from "../../positions/personas/person
 import type { OfficialContext } from "./context.ts";
 import { shippedPosition } from "./payloads.ts";
 import type { KnownItem } from "./pending.ts";
+import { sameJson } from "./rows.ts";
 
 export function subjectOf({ kind, name: id }: KnownItem): PersonaSubject {
   return { kind: kind === "role_content" ? "role" : "position", id };
@@ -75,4 +76,22 @@ export function changePersona(
   if (kept.length === 0) return undefined;
   const sections: PersonaSectionChanges = Object.fromEntries(kept);
   return { ...row, sections, text: applyPersonaSectionOverride(base, { ...row, sections }) ?? row.text, updated_at };
+}
+
+/** The override with one section as it was. What has been done to the other sections since stays. */
+export function restorePersona(
+  was: PersonaRow,
+  now: PersonaRow | undefined,
+  chosen: string | undefined,
+  base: Persona | undefined,
+): PersonaRow {
+  const section = PERSONA_SECTION_IDS.find((id) => id === chosen);
+  if (!section || !was.sections || !now?.sections) return was;
+  const sections = structuredClone(now.sections);
+  for (const language of ["zh", "en"] as const) {
+    const body = was.sections[language]?.[section];
+    if (body !== undefined) sections[language] = { ...sections[language], [section]: body };
+  }
+  if (sameJson(sections, was.sections)) return was;
+  return { ...now, sections, text: applyPersonaSectionOverride(base, { ...now, sections }) ?? now.text };
 }

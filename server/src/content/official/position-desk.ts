@@ -1,15 +1,20 @@
 import { ApiError } from "@plenvaro/api";
-import type { OfficialDiff, PositionUpdatesPort, PositionUpdateView } from "@plenvaro/api/routes/content/port";
+import type {
+  OfficialDiff,
+  PositionUpdatesPort,
+  PositionUpdateView,
+  ReviewPart,
+} from "@plenvaro/api/routes/content/port";
 import type { Brand } from "../../assembly/brand.ts";
 import { cloudLinkOf } from "../../assembly/cloud-link.ts";
 import { organizations } from "../../organizations/feature.ts";
 import { mergeWithModel } from "./ai-merge.ts";
-import { applyItems, neverApplied, rollbackItem } from "./applications.ts";
+import { applyItems, carryOutChoices, rollbackItem } from "./applications.ts";
 import { applicationOf, changeRecord, choiceKey, readRecord } from "./brand-record.ts";
 import { ensureFile, refreshSummary, summaryFor } from "./cloud.ts";
 import type { OfficialContext } from "./context.ts";
 import { activeCards, dropCards, dropSpentCards, setAside } from "./digest-cards.ts";
-import { appliedFor, pendingFor, policyOf, publishedIdOf } from "./pending.ts";
+import { appliedFor, type KnownItem, pendingFor, policyOf, publishedIdOf } from "./pending.ts";
 import { digestEntryOf, reviewBy, reviewParts } from "./review.ts";
 import { canApply } from "./rights.ts";
 import { openParts } from "./sealing.ts";
@@ -54,6 +59,17 @@ export function createPositionDesk(
     return view();
   }
 
+  /** As they were when the item was applied. */
+  function recordedParts(item: KnownItem): ReviewPart[] {
+    const record = readRecord(brand);
+    const application = applicationOf(record, item.id, item.version);
+    const sealed = application?.by === person_id ? application.own_parts : application?.parts;
+    return openParts(official.atRestKey, sealed ?? "").map((part) => ({
+      ...part,
+      chosen: record.choices[choiceKey(item, part.key)],
+    }));
+  }
+
   /** Of the pending version where there is one, else of the version in use. */
   async function diff(item_id: string): Promise<OfficialDiff> {
     const next = pending().find(({ id }) => id === item_id);
@@ -66,13 +82,6 @@ export function createPositionDesk(
       return { item_id, kind, title, from_version, to_version, applied: false, parts: reviewParts(own, next) };
     }
     const item = applied().find(({ id }) => id === item_id) ?? unknownItem(item_id);
-    const record = readRecord(brand);
-    const application = applicationOf(record, item_id, item.version);
-    const sealed = application?.by === person_id ? application.own_parts : application?.parts;
-    const parts = openParts(official.atRestKey, sealed ?? "").map((part) => ({
-      ...part,
-      chosen: record.choices[choiceKey(item, part.key)],
-    }));
     const from_version = store.readItem(brand.id, item_id)?.previous?.version;
     return {
       item_id,
@@ -81,7 +90,7 @@ export function createPositionDesk(
       from_version,
       to_version: item.version,
       applied: true,
-      parts,
+      parts: recordedParts(item),
     };
   }
 
@@ -98,12 +107,18 @@ export function createPositionDesk(
         const open = pending();
         const chosen = Object.keys(choices).map((key) => key.split("#")[0] ?? "");
         const ids = new Set([...(item_ids ?? open.map(({ id }) => id)), ...chosen]);
-        const known = new Set([...open, ...applied()].map(({ id }) => id));
+        const inUse = applied().filter((item) => !open.some(({ id }) => id === item.id));
+        const known = new Set([...open, ...inUse].map(({ id }) => id));
         for (const id of ids.difference(known)) unknownItem(id);
+        const [own, byKey] = [await review(), new Map(Object.entries(choices))];
+        const partKeys = new Set(inUse.flatMap((item) => recordedParts(item).map(({ key }) => `${item.id}#${key}`)));
+        const late = [...byKey.keys()].filter((key) => inUse.some(({ id }) => key.startsWith(`${id}#`)));
+        if (!late.every((key) => partKeys.has(key))) unknownPart();
+        for (const item of inUse) carryOutChoices(own, item, recordedParts(item), byKey);
         await applyItems(
-          await review(),
+          own,
           open.filter(({ id }) => ids.has(id)),
-          new Map(Object.entries(choices)),
+          byKey,
         );
         await dropCards(brand, position, "在第三栏处理了");
         if (pending().length > 0) setAside(official, brand, position);
@@ -113,7 +128,7 @@ export function createPositionDesk(
     rollback: (item_id) =>
       decide(async () => {
         const item = applied().find(({ id }) => id === item_id);
-        if (!item) throw neverApplied();
+        if (!item) throw new ApiError("not_found", "这一项没有应用过，没什么可退回的");
         await rollbackItem(await review(), item);
       }),
 
@@ -131,8 +146,7 @@ export function createPositionDesk(
 
     async aiMerge({ item_id, part_key }) {
       requireRight();
-      const part = (await diff(item_id)).parts.find(({ key }) => key === part_key);
-      if (!part) throw new ApiError("not_found", "没有这一段");
+      const part = (await diff(item_id)).parts.find(({ key }) => key === part_key) ?? unknownPart();
       return { text: await mergeWithModel(brand, part) };
     },
   };
@@ -140,4 +154,8 @@ export function createPositionDesk(
 
 function unknownItem(item_id: string): never {
   throw new ApiError("not_found", `没有这一项：${item_id}`);
+}
+
+function unknownPart(): never {
+  throw new ApiError("not_found", "没有这一段");
 }
