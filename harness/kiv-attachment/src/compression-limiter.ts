@@ -1,37 +1,17 @@
+import { ConcurrencyLimiter } from "@quorvane-ai/kiv-util-values";
 import { writeFailure } from "./attachment-error.ts";
 
-/** Lets so many tasks run at once. The others start in the order in which they came. */
-export class CompressionLimiter {
-  private readonly concurrency: number;
-  private readonly waiting: (() => void)[] = [];
-  private active = 0;
-
-  constructor(concurrency: number) {
-    this.concurrency = concurrency;
-  }
-
+/** Lets so many images be compressed at once. A task that fails is a failed write. */
+export class CompressionLimiter extends ConcurrencyLimiter {
   /** A task whose signal has fired by its turn isn't run any more. */
-  async run<T>(task: () => Promise<T>, signal?: AbortSignal): Promise<T> {
-    await this.turn();
+  override async run<T>(task: () => Promise<T>, signal?: AbortSignal): Promise<T> {
     try {
-      signal?.throwIfAborted();
-      return await task();
+      return await super.run(() => {
+        signal?.throwIfAborted();
+        return task();
+      });
     } catch (error) {
       throw signal?.aborted ? error : writeFailure(error);
-    } finally {
-      this.passOn();
     }
-  }
-
-  private async turn(): Promise<void> {
-    if (this.active === this.concurrency) await new Promise<void>((start) => this.waiting.push(start));
-    else this.active += 1;
-  }
-
-  /** The place goes to the next in line, so that nobody who comes now can take it. */
-  private passOn(): void {
-    const next = this.waiting.shift();
-    if (next) next();
-    else this.active -= 1;
   }
 }

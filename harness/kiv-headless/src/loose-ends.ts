@@ -1,9 +1,31 @@
 import type { Agent } from "@quorvane-ai/kiv-agent";
 import type {} from "@quorvane-ai/kiv-goal";
 import type { JobRegistry } from "@quorvane-ai/kiv-jobs";
+import { errorChain } from "@quorvane-ai/kiv-llm";
+import type {} from "@quorvane-ai/kiv-subagent";
 import type { Context } from "@quorvane-ai/trellon";
 
 type TextSink = Pick<NodeJS.WritableStream, "write">;
+
+/** The sources of messages that count as delivered once they are in an inbox. Nobody sends them a second time. */
+const SENT_ONCE = new Set(["schedule", "subagent-message", "subagent-settled"]);
+
+/** Cancels the agent's turn and what waits for it, but keeps reminders and its children's reports for the next run. */
+export function interrupt(agent: Agent): void {
+  const { inbox } = agent;
+  agent.cancel({ kind: "user" }, { keepInbox: true });
+  agent.session.whenAppendable(() => {
+    for (const { id, source } of [...inbox.nextStep, ...inbox.nextTurn]) {
+      if (!SENT_ONCE.has(source.kind)) inbox.remove(id);
+    }
+  });
+}
+
+/** Ends the agent's children. Their notices wake nobody, and tell the next run that it waits for them in vain. */
+export async function stopChildren(ctx: Context, agent: Agent, stderr: TextSink): Promise<void> {
+  const manager = ctx.get("subagents")?.manager;
+  await manager?.drainDescendants([agent]).catch((error: unknown) => stderr.write(`kiv: ${errorChain(error)}\n`));
+}
 
 /** Ends the agent's jobs while its log can still record that, and names them. */
 export async function stopJobs(jobs: JobRegistry | undefined, agent: Agent, stderr: TextSink): Promise<void> {

@@ -24,12 +24,19 @@ export async function whenFinished(
     if (hasFailed()) return true;
     const work = pendingWork(ctx, agent);
     if (work.length === 0 && agent.status === "idle") return true;
+    // One piece of work can wake the agent for a turn that fails, while another goes on.
+    const failure = Promise.withResolvers<void>();
+    const stopWatching = agent.ctx.on("agent/status", ({ status }) => {
+      if (status === "idle" && hasFailed()) failure.resolve();
+    });
     try {
       // Whoever owns a piece of work reports its failure.
-      await waitFor(Promise.allSettled(work), signal);
+      await waitFor(Promise.race([Promise.allSettled(work), failure.promise]), signal);
     } catch {
       await agent.whenIdle();
       return hasFailed();
+    } finally {
+      void stopWatching();
     }
   }
 }

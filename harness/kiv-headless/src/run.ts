@@ -6,8 +6,8 @@ import type { Context } from "@quorvane-ai/trellon";
 import { assertAdoptable } from "./adoption.ts";
 import type { Task } from "./command-line.ts";
 import type { HeadlessConfig } from "./config.ts";
-import { awaitMcpServers } from "./mcp-start.ts";
-import { noteBlockedGoal, stopJobs } from "./loose-ends.ts";
+import { interrupt, noteBlockedGoal, stopChildren, stopJobs } from "./loose-ends.ts";
+import { holdStepsForMcpServers } from "./mcp-start.ts";
 import { whenFinished } from "./pending-work.ts";
 import { streamReasoning } from "./reasoning-echo.ts";
 import { noteRetries } from "./retry-notes.ts";
@@ -27,13 +27,13 @@ export interface RunSite {
 /** Has an agent answer a prompt. When it settles, the session's log is on the disk. */
 export async function runTask(site: RunSite, task: Task, newSession: SessionId): Promise<RunSummary> {
   const { ctx, stderr } = site;
-  await awaitMcpServers(ctx, stderr, site.signal);
+  holdStepsForMcpServers(ctx, stderr);
   const agent = await openAgent(site, task.session, newSession);
   stderr.write(`kiv: session ${agent.id}\n`);
   const interruption = new AbortController();
   // Registered after the agent, so that it comes before the agent's own end, which would be taken for the cause.
   const letFinish = ctx.fiber.collect(() => {
-    agent.cancel({ kind: "user" });
+    interrupt(agent);
     interruption.abort();
   });
   const stops = [
@@ -50,6 +50,8 @@ export async function runTask(site: RunSite, task: Task, newSession: SessionId):
   const isFinished =
     submission.kind !== "interrupted" &&
     (submission.kind === "failed" || (await whenFinished(ctx, agent, hasFailed, interruption.signal)));
+  // An interrupted harness is ending them already.
+  if (!interruption.signal.aborted) await stopChildren(ctx, agent, stderr);
   await stopJobs(jobs, agent, stderr);
   letFinish();
   // A switch waits for the next step, which this run doesn't have.

@@ -55,7 +55,7 @@ test("SIGINT during a search leaves no ripgrep behind", async (t) => {
 
 test("the editor tool makes and changes a file, and in a read-only session changes nothing", async (t) => {
   const { machine, run } = await scriptedMachine(t);
-  const [path, other] = [join(machine.project, "menu.txt"), join(machine.project, "other.txt")];
+  const [path, other] = [join(machine.project, "menu.txt"), join(machine.project, "new")];
   const editor = (command: string, args = {}) => call("str_replace_editor", { command, path, ...args });
   const row = { id: "tool-str-replace-editor", disabled: false };
   const changes = [
@@ -69,7 +69,7 @@ test("the editor tool makes and changes a file, and in a read-only session chang
   assert.match(first.results[3] ?? "", /1\tMenu\n +2\tGreen Tea$/);
 
   const { results } = await run(
-    [{ toolCalls: [editor("view"), ...changes, editor("create", { path: other, file_text: "" })] }],
+    [{ toolCalls: [editor("view"), ...changes, editor("create", { path: join(other, "a.txt"), file_text: "" })] }],
     [row, { id: "sandbox-policy", config: { defaultMode: "read-only" } }],
   );
   const denial = "FS_SANDBOX_DENIED [sandbox: file access denied under read-only mode]";

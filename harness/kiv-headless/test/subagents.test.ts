@@ -119,7 +119,7 @@ test("a child gets no more rights than it has, and SIGINT ends the whole tree", 
 });
 
 for (const ending of ["SIGINT", "a failed turn"]) {
-  test(`after ${ending} a child's job is over, and the next run hears that the child was stopped`, async (t) => {
+  test(`a run that ends with ${ending} stops a child and the child's job`, async (t) => {
     const [started, waits] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
     const job = { command: "touch started; sleep 600", description: "Runs", run_in_background: true };
     const wait = { command: "until [ -e started ]; do sleep 0.05; done", description: "Waits" };
@@ -128,10 +128,13 @@ for (const ending of ["SIGINT", "a failed turn"]) {
       async () => {
         await started.promise;
         waits.resolve();
-        return ending === "SIGINT" ? new Promise(() => {}) : { status: 400, body: "{}" };
+        return ending === "SIGINT" ? new Promise(() => {}) : { status: 400, message: "refused" };
       },
     ];
-    const worker = [{ toolCalls: [call("bash", job), call("bash", wait)] }, () => new Promise<never>(() => started.resolve())];
+    const worker = [
+      { toolCalls: [call("bash", job), call("bash", wait)] },
+      () => new Promise<never>(() => started.resolve()),
+    ];
     const { machine, seenBy } = await machineWith(t, { lead, worker }, { text: "Done." });
     const run = machine.start("headless", "Role: lead.");
     await Promise.race([waits.promise, run.ending]);
@@ -142,6 +145,8 @@ for (const ending of ["SIGINT", "a failed turn"]) {
     const fact = (await machine.eventsOf(leadId)).find((event) => event.type === "subagent/catalog");
     const settled = (await machine.eventsOf(fact?.data.childId ?? "")).find((event) => event.type === "job/settled");
     assert.equal(settled?.data.status, "killed");
+    // An interrupted lead goes down together with its children, and takes no notice any more.
+    if (ending === "SIGINT") return;
 
     assert.equal((await machine.run("headless", "--session", leadId, "Go on.")).status, 0);
     assert.match(seenBy("lead"), /Background subagent worker was stopped/);

@@ -7,19 +7,21 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { promisify } from "node:util";
 import { startModelServer } from "@quorvane-ai/kiv-llm-quorvane/test-server";
-import { Machine, sessionIdIn } from "./kiv-program.ts";
+import { Machine } from "./kiv-program.ts";
 
 const PROGRAM = join(import.meta.dirname, "../../../kiv");
 const skip = spawnSync("tmux", ["-V"]).status !== 0 && "tmux isn't installed";
 
-/** Runs in the pane. Its last run is told that it is in another pane. */
+/** Runs in the pane, where nobody would see a run fail. Its last run is told that it is in another pane. */
 const RUNS = `
-"$KIV" headless One 2>first.err
-session=$(sed -n 's/^kiv: session //p' first.err)
-"$KIV" headless --session "$session" Two
+run() { "$KIV" --patch patient.yml headless "$@" 2>>runs.err || echo "run failed with $?: $*" >>runs.err; }
+run One
+session=$(sed -n 's/^kiv: session //p' runs.err)
+run --session "$session" Two
 tmux rename-window renamed
-"$KIV" headless --session "$session" Three
-TMUX_PANE=$(tmux new-window -d -P -F '#{pane_id}' cat) "$KIV" headless Four 2>last.err
+run --session "$session" Three
+export TMUX_PANE=$(tmux new-window -d -P -F '#{pane_id}' cat)
+run Four
 tmux wait-for -S finished
 cat
 `;
@@ -35,6 +37,7 @@ test("in tmux the model is told its pane, and again when that has changed", { sk
   });
   const { home, project } = await Machine.create(t);
   const at = (path: string): string => join(project, path);
+  await writeFile(at("patient.yml"), JSON.stringify([{ id: "tmux-context", config: { timeoutMs: 120_000 } }]));
   // The query runs outside the sandbox, so it must not take a program that an agent could have written.
   await mkdir(at("bin"));
   await writeFile(at("bin/ps"), `#!/bin/sh\ntouch "${at("escaped")}"\n`, { mode: 0o755 });
@@ -53,12 +56,12 @@ test("in tmux the model is told its pane, and again when that has changed", { sk
   });
   await tmux(["wait-for", "finished"], { signal: t.signal });
 
+  const stderr = await readFile(at("runs.err"), "utf8");
+  assert.doesNotMatch(stderr, /run failed|location query/);
   const windows = server.requests.map(
     ({ messages }) => JSON.stringify(messages).match(/(?<=- window: 0 \\")[^\\]*/g) ?? [],
   );
   assert.deepEqual(windows, [["编辑"], ["编辑"], ["编辑", "renamed"], []]);
   assert.match(JSON.stringify(server.requests[0]), /session: \\"work\\".*pane: 0, id %0 \(active\)/);
-  const stderr = await readFile(at("last.err"), "utf8");
-  assert.ok(sessionIdIn(stderr) && !stderr.includes("location query"), stderr);
   assert.equal(existsSync(at("escaped")), false);
 });

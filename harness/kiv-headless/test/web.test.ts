@@ -23,8 +23,20 @@ function modelCalling(...calls: ToolUse[]): Promise<ModelServer> {
   return startModelServer({ answers: [...calls.map((call) => ({ toolCalls: [call] })), { text: "Done." }] });
 }
 
-async function run(t: TestContext, environment: Record<string, string>, patch: object[]) {
+/** The web API shares its origin with the model API, so the site passes the model's requests on. */
+function serveModel(site: LocalSite, model: ModelServer): void {
+  for (const path of ["/messages", "/models"]) {
+    site.pages.set(`/v1${path}`, async ({ request: { method = "GET", headers }, body, response }) => {
+      const answer = await fetch(model.baseURL + path, { method, headers: headers as never, ...(body && { body }) });
+      response.writeHead(answer.status, { "content-type": answer.headers.get("content-type") ?? "" });
+      response.end(await answer.text());
+    });
+  }
+}
+
+async function run(t: TestContext, environment: Record<string, string>, patch: object[], files = {}) {
   const machine = await Machine.create(t, { ...environment, TRELLON_DEBUG: "1" });
+  for (const [name, text] of Object.entries<string>(files)) await writeFile(join(machine.project, name), text);
   await writeFile(join(machine.project, "web.yml"), JSON.stringify(patch));
   const { status, stdout, stderr } = await machine.run("--patch", "web.yml", "headless", "Look it up.");
   assert.deepEqual([status, stdout], [0, "Done.\n"], stderr);
@@ -47,12 +59,7 @@ test("the model searches with its own key and reads a hit behind two redirects, 
   });
   const url = `${site.origin}/hit`;
   await using model = await modelCalling(search("tea"), read(url));
-  // The web API shares its origin with the model API.
-  site.pages.set("/v1/messages", async ({ request, body, response }) => {
-    const headers = request.headers as Record<string, string>;
-    const answer = await fetch(`${model.baseURL}/messages`, { method: "POST", headers, body });
-    response.writeHead(answer.status, { "content-type": "text/event-stream" }).end(await answer.text());
-  });
+  serveModel(site, model);
   site.pages.set(
     "/web/search",
     strictService(
@@ -70,6 +77,36 @@ test("the model searches with its own key and reads a hit behind two redirects, 
   assert.ok(results[0]?.includes(`- [Tea](${url}) — Green`), results[0]);
   assert.match(results[1] ?? "", new RegExp(`^Fetched ${site.origin}/page \\(HTTP 200\\)\n\n.+\n\n# 绿茶$`));
   assert.ok(!written.includes(model.apiKey));
+});
+
+test("in a conversation on the account, the account pays for a search, and the key once it has no token", async (t) => {
+  await using model = await modelCalling(search("one"), search("two"));
+  model.models = [{ id: "quorvane-1", api_capabilities: { anthropic_messages: {} } }];
+  await using site = await LocalSite.start({ "/web/search": ({ response }) => response.end('{"results":[]}') });
+  serveModel(site, model);
+  const account = `export function apply(ctx) {
+    let searches = 0;
+    const resolveToken = async (url) => (url.endsWith("/search") && searches++ ? undefined : "${model.accountToken}");
+    ctx.provide("quorvaneAccount", { resolveToken });
+  }`;
+  const plugins = [
+    { name: "./account.mjs" },
+    { id: "llm-quorvane-account", name: "@quorvane-ai/kiv-llm-quorvane-account" },
+  ];
+  const { written } = await run(
+    t,
+    { ...model.environment, QUORVANE_BASE_URL: `${site.origin}/v1` },
+    [{ insert: plugins }, { id: "headless", config: { provider: "quorvane-account" } }],
+    { "account.mjs": account },
+  );
+  assert.deepEqual(
+    site.visitsOf("/web/search").map(({ request: { headers } }) => [headers["x-kiv-auth-token"], headers["x-api-key"]]),
+    [
+      [model.accountToken, undefined],
+      [undefined, model.apiKey],
+    ],
+  );
+  assert.ok(!written.includes(model.accountToken));
 });
 
 test("an endless page stops at the byte cap and a stalled one at the deadline, and both connections close", async (t) => {

@@ -1,3 +1,4 @@
+import { type CredentialRef, credentialRef } from "@quorvane-ai/kiv-credentials";
 import { assertPositiveInteger, assertTimeoutMs, MAX_TIMER_DELAY_MS } from "@quorvane-ai/kiv-util-timeout";
 import { type Resolved, Schema } from "@quorvane-ai/plaxen";
 
@@ -65,6 +66,16 @@ export function validateServer(settings: ServerSettings, path: string): void {
     throw new Error(`${path}.url must be an http or https address`);
   }
   resolveReconnectPolicy(settings.reconnect, `${path}.reconnect`);
+}
+
+/** The credentials that the settings name. From now on, no program inherits an environment variable of such a name. */
+export function credentialRefsOf(settings: ServerSettings): Set<CredentialRef> {
+  const refs = new Set<CredentialRef>();
+  mapTransportTexts(settings, "", (text) => {
+    for (const [, name = ""] of text.matchAll(CREDENTIAL_TEMPLATE)) refs.add(credentialRef(name));
+    return text;
+  });
+  return refs;
 }
 
 /** The settings with each text of their transport replaced. `map` is told where the text stands. */

@@ -1,5 +1,4 @@
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
-import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import {
   type ClientRequest,
@@ -12,6 +11,7 @@ import {
 import { waitFor } from "@quorvane-ai/kiv-util-values";
 import type { ClientConfig } from "./config.ts";
 import { McpLocalError, withDeadline } from "./errors.ts";
+import { HttpTransport } from "./http-transport.ts";
 import type { ServerSite } from "./server-site.ts";
 import type { ClosureResult } from "./status.ts";
 import { StdioTransport } from "./stdio-transport.ts";
@@ -26,7 +26,7 @@ export class Generation {
   private readonly config: ClientConfig;
   private readonly client = new Client({ name: "kiv", version: "0.1.0" });
   private readonly ending = new AbortController();
-  private transport: StdioTransport | StreamableHTTPClientTransport | undefined;
+  private transport: StdioTransport | HttpTransport | undefined;
   private isPinging = false;
 
   /** `config` has its credentials in it. */
@@ -55,7 +55,9 @@ export class Generation {
   async connect(): Promise<void> {
     const { site, config, client } = this;
     const isStdio = config.transport === "stdio";
-    this.transport = isStdio ? new StdioTransport(site, config, (reason) => this.end(reason)) : httpTransport(config);
+    this.transport = isStdio
+      ? new StdioTransport(site, config, (reason) => this.end(reason))
+      : new HttpTransport(config);
     // The library's own class doesn't fit its interface under exact optional properties.
     await waitFor(client.connect(this.transport as Transport, { timeout: config.startupTimeoutMs }), this.signal);
     if (!isStdio) client.onerror = () => void this.checkAlive();
@@ -97,7 +99,7 @@ export class Generation {
 
   async close(): Promise<ClosureResult> {
     const { transport, config } = this;
-    if (transport instanceof StreamableHTTPClientTransport && !this.signal.aborted) {
+    if (transport instanceof HttpTransport && !this.signal.aborted) {
       const farewellMs = Math.min(config.closeTimeoutMs / 2, MAX_FAREWELL_MS);
       // A server that doesn't hear of the end lets the session expire.
       await withDeadline(transport.terminateSession(), farewellMs, "no answer").catch(() => {});
@@ -133,13 +135,4 @@ export class Generation {
       this.isPinging = false;
     }
   }
-}
-
-function httpTransport({ url, headers }: ClientConfig): StreamableHTTPClientTransport {
-  const hasHeaders = Object.keys(headers).length > 0;
-  return new StreamableHTTPClientTransport(new URL(url), {
-    requestInit: { headers },
-    // Headers hold credentials, which go to the configured address alone.
-    ...(hasHeaders && { fetch: (target, init) => fetch(target, { ...init, redirect: "error" }) }),
-  });
 }

@@ -1,11 +1,11 @@
-import { credentialRef } from "@quorvane-ai/kiv-credentials";
 import type { Context } from "@quorvane-ai/trellon";
-import { type ClientConfig, CREDENTIAL_TEMPLATE, mapTransportTexts } from "./config.ts";
+import { type ClientConfig, CREDENTIAL_TEMPLATE, credentialRefsOf, mapTransportTexts } from "./config.ts";
 import { describeError, McpLocalError } from "./errors.ts";
+import { formsOf, placedSecrets } from "./secret-forms.ts";
 
 const MASK = "[redacted]";
-/** A line of a credential that is shorter says nothing by itself, as the braces of a JSON key don't. */
-const MIN_MASKED_LINE = 8;
+/** A refusal can quote a whole web page. */
+const MAX_DIAGNOSTIC_LENGTH = 4096;
 
 /** One server's place in the harness: it puts the server's credentials in, and keeps them out of all that is said. */
 export class ServerSite {
@@ -24,20 +24,9 @@ export class ServerSite {
 
   /** The configuration with the present credentials in it. Fails with MCP_CREDENTIAL_MISSING for one that isn't there. */
   async expand(): Promise<ClientConfig> {
-    const { config } = this;
-    if (!config.expandTemplates) return config;
-    const path = `servers.${config.serverName}`;
-    const values = new Map<string, string | undefined>();
-    mapTransportTexts(config, path, (text) => {
-      for (const [, name = ""] of text.matchAll(CREDENTIAL_TEMPLATE)) values.set(name, undefined);
-      return text;
-    });
-    for (const name of values.keys()) {
-      const value = (await this.ctx.credentials.resolve(credentialRef(name)))?.value;
-      values.set(name, value);
-      if (value) this.conceal(value);
-    }
-    return mapTransportTexts(config, path, (text, where) => resolveTemplateString(text, where, values));
+    const expanded = this.config.expandTemplates ? await this.withCredentials() : this.config;
+    for (const secret of placedSecrets(expanded)) this.conceal(secret);
+    return expanded;
   }
 
   redact(text: string): string {
@@ -45,17 +34,29 @@ export class ServerSite {
   }
 
   diagnose(error: unknown): string {
-    return this.redact(describeError(error));
+    // Cut after the masking, which wouldn't recognise half a credential.
+    const text = this.redact(describeError(error));
+    return text.length > MAX_DIAGNOSTIC_LENGTH ? `${text.slice(0, MAX_DIAGNOSTIC_LENGTH).toWellFormed()}…` : text;
   }
 
   log(level: "debug" | "warn", text: string): void {
     this.ctx.logger[level]("%s", `${this.label}: ${this.redact(text)}`);
   }
 
+  private async withCredentials(): Promise<ClientConfig> {
+    const { config } = this;
+    const values = new Map<string, string | undefined>();
+    for (const ref of credentialRefsOf(config)) {
+      const value = (await this.ctx.credentials.resolve(ref))?.value;
+      values.set(ref, value);
+      if (value) this.conceal(value);
+    }
+    const path = `servers.${config.serverName}`;
+    return mapTransportTexts(config, path, (text, where) => resolveTemplateString(text, where, values));
+  }
+
   private conceal(value: string): void {
-    const lines = value.split(/\r?\n/).filter((line) => line.trim().length >= MIN_MASKED_LINE);
-    const forms = [value, encodeURIComponent(value.toWellFormed()), JSON.stringify(value).slice(1, -1), ...lines];
-    this.secrets = [...new Set([...this.secrets, ...forms])].sort((a, b) => b.length - a.length);
+    this.secrets = [...new Set([...this.secrets, ...formsOf(value)])].sort((a, b) => b.length - a.length);
   }
 }
 

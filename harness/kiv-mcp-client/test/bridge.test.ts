@@ -1,8 +1,11 @@
 import assert from "node:assert/strict";
 import { EventEmitter, once } from "node:events";
 import { mkdtemp, rm } from "node:fs/promises";
+import { createServer, type RequestListener } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { json } from "node:stream/consumers";
 import { test, type TestContext } from "node:test";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
@@ -63,6 +66,16 @@ async function connect(t: TestContext, settings: object, inputModalities: ("text
       return { ...outcome.result, text: textOf(outcome.result.content) };
     },
   };
+}
+
+async function listen(
+  t: TestContext,
+  listener: (...exchange: Parameters<RequestListener>) => unknown,
+): Promise<string> {
+  const server = createServer((request, response) => void listener(request, response)).listen(0, "127.0.0.1");
+  t.after(() => server.close().closeAllConnections());
+  await once(server, "listening");
+  return `127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
 test("names, schemas and results are those that the library's own client gets", async (t) => {
@@ -136,6 +149,57 @@ test("the connection follows its credential, which is masked in all that fails o
   await root.credentials.unset(TOKEN);
   await next("failed");
   assert.deepEqual(root.tools.definitions(), []);
+});
+
+test("a secret is masked also where only a piece or another spelling of it comes back", async (t) => {
+  const host = await listen(t, ({ url = "", headers }, response) => {
+    if (url === "/junk")
+      response.writeHead(200, { "content-type": "application/json" }).end("sesame-0123456789 is not the token here");
+    else response.writeHead(401).end(`${url} refuses ${headers.authorization?.split(" ")[1]} ${"x".repeat(100_000)}`);
+  });
+  const { root, config } = await connect(t, withToken);
+  const template = "${credential:MCP_TEST_PROBED}";
+  const cases = [
+    ["Bearer sesame-0123456789", `http://${host}/`, { Authorization: template }],
+    ["unused", `http://${host}/`, { Authorization: "Bearer sesame-0123456789" }],
+    [`http://${host}/sesame-0123456789/mcp`, template, {}],
+    ["sesame+01=23", `http://me:${template}@${host}/`, {}],
+    ["sesame-0123456789", `http://${host}/junk`, { Authorization: template }],
+  ] as const;
+  const shown: string[] = [];
+  for (const [value, url, headers] of cases) {
+    await root.credentials.set(credentialRef("MCP_TEST_PROBED"), value);
+    const probe = await bridge.probeServer(root, { ...config, transport: "streamable-http", url, headers });
+    assert.ok(!probe.ok);
+    if (probe.error.includes("sesame") || probe.error.length > 5000) shown.push(probe.error.slice(0, 150));
+  }
+  assert.deepEqual(shown, []);
+});
+
+test("a call whose stream ends early fails alone and at once, unless the stream can be resumed", async (t) => {
+  const calls: string[] = [];
+  const event = (id: unknown, result: object) => `data: ${JSON.stringify({ jsonrpc: "2.0", id, result })}\n\n`;
+  const results: Record<string, object> = {
+    initialize: { protocolVersion: "2025-11-25", capabilities: { tools: {} }, serverInfo: { name: "s", version: "1" } },
+    "tools/list": { tools: ["broken", "ended", "resumed"].map((name) => ({ name, inputSchema: { type: "object" } })) },
+  };
+  const host = await listen(t, async (request, response) => {
+    const stream = () => response.writeHead(200, { "content-type": "text/event-stream" });
+    const resumedId = request.headers["last-event-id"];
+    if (resumedId) return stream().end(event(Number(resumedId), { content: [{ type: "text", text: "Late." }] }));
+    if (request.method !== "POST") return response.writeHead(405).end();
+    const { id, method, params } = (await json(request)) as { id?: number; method: string; params: { name: string } };
+    if (id === undefined) return response.writeHead(202).end();
+    if (method !== "tools/call") return stream().end(event(id, results[method] ?? {}));
+    calls.push(params.name);
+    if (params.name === "broken") return stream().write(": working\n\n", () => response.destroy());
+    return stream().end(params.name === "resumed" ? `id: ${id}\nretry: 1\ndata: \n\n` : "");
+  });
+  const { next, call, statuses } = await connect(t, { transport: "streamable-http", url: `http://${host}/` });
+  await next("connected");
+  for (const tool of ["broken", "ended"]) assert.match((await call(tool)).text, /stream ended before the answer/);
+  assert.equal((await call("resumed")).text, "Late.");
+  assert.deepEqual([calls, statuses.length], [["broken", "ended", "resumed"], 2]);
 });
 
 test("a server that keeps dying is given up, and a row can be told to fail with it", async (t) => {

@@ -83,5 +83,7 @@ if (place === "stdio") {
     else if (id === undefined) void open().then((transport) => transport.handleRequest(request, response));
     else void (sessions.get(id)?.handleRequest(request, response) ?? response.writeHead(404).end());
   });
+  // On a busy machine, closing an idle connection can cross the client's next request, which then fails with a reset.
+  http.keepAliveTimeout = 0;
   http.listen(Number(place), "127.0.0.1", () => console.log((http.address() as AddressInfo).port));
 }

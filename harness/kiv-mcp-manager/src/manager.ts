@@ -1,5 +1,6 @@
 import { errorChain } from "@quorvane-ai/kiv-llm";
 import type { ProbeOutcome } from "@quorvane-ai/kiv-mcp-client";
+import { credentialRefsOf } from "@quorvane-ai/kiv-mcp-client/config";
 import { markRemote, Remote, RendixRemoteService } from "@quorvane-ai/kiv-rendix-protocol";
 import { waitFor } from "@quorvane-ai/kiv-util-values";
 import { type Resolved, Schema } from "@quorvane-ai/plaxen";
@@ -122,6 +123,8 @@ export class McpServerManager extends RendixRemoteService {
 
   private async entriesChanged(reason: string): Promise<void> {
     if (this.lifetime.signal.aborted) return;
+    // Before any server starts, and for disabled ones too: their credentials are no other program's to inherit.
+    for (const entry of this.entries().values()) credentialRefsOf(entry);
     await this.table.reconcile().catch((error: unknown) => {
       this.ctx.logger.warn("%s", `mcp-manager: reconciling after ${reason} failed: ${errorChain(error)}`);
     });

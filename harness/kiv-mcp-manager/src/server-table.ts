@@ -24,7 +24,6 @@ export interface StartFailure {
 
 interface Instance {
   readonly entry: ServerEntry;
-  readonly probes: Set<Promise<unknown>>;
   /** Once it fires, the instance only waits to be forgotten, which it never is after a failed cleanup. */
   readonly retirement: AbortController;
   fiber?: Fiber;
@@ -48,6 +47,8 @@ export class ServerTable {
   private readonly site: TableSite;
   private readonly instances = new Map<string, Instance>();
   private readonly statuses = new Map<string, ServerStatus>();
+  /** Those under way, each with the instance that its server had, if any. */
+  private readonly probes = new Map<Promise<unknown>, Instance | undefined>();
   private queue: Promise<unknown> = Promise.resolve();
   private isStopped = false;
 
@@ -99,14 +100,15 @@ export class ServerTable {
     const signal = instance ? AbortSignal.any([lifetime, instance.retirement.signal]) : lifetime;
     const options = { signal, timeoutMs: entry.startupTimeoutMs };
     const probe = probeServer(this.site.ctx, toClientConfig(name, entry), options);
-    instance?.probes.add(probe);
-    return probe.finally(() => instance?.probes.delete(probe));
+    this.probes.set(probe, instance);
+    return probe.finally(() => this.probes.delete(probe));
   }
 
   async stop(): Promise<void> {
     this.isStopped = true;
     await this.queue;
     await Promise.all(Array.from(this.instances, ([name, instance]) => this.unmount(name, instance)));
+    await Promise.allSettled(this.probes.keys());
   }
 
   private async reconcileOnce(): Promise<void> {
@@ -124,7 +126,7 @@ export class ServerTable {
   private mount(name: string, entry: ServerEntry): void {
     if (this.isStopped) return;
     if (!entry.enabled) return this.setStatus(name, { state: "disabled" });
-    const instance: Instance = { entry, probes: new Set(), retirement: new AbortController() };
+    const instance: Instance = { entry, retirement: new AbortController() };
     this.instances.set(name, instance);
     this.setStatus(name, { state: "connecting", attempt: 0 });
     instance.started = this.startBridge(name, instance).catch((error: unknown) => {
@@ -153,7 +155,7 @@ export class ServerTable {
   /** False when something may be left running. The name is then never mounted again. */
   private async unmount(name: string, instance: Instance): Promise<boolean> {
     instance.retirement.abort(new Error(`mcp-manager: server "${name}" is being unmounted`));
-    await Promise.allSettled(instance.probes);
+    await Promise.allSettled(this.probes.keys().filter((probe) => this.probes.get(probe) === instance));
     await instance.fiber?.dispose();
     const result = instance.connection?.closure;
     if (result && !(await loadBridge()).isCleanClosure(result)) {

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { test, type TestContext } from "node:test";
 import { startHarness } from "@quorvane-ai/kiv-agent-loop/testing";
 import Credentials from "@quorvane-ai/kiv-credentials-local";
-import { stdioServer } from "@quorvane-ai/kiv-mcp-client/testing";
+import { silentServer, stdioServer } from "@quorvane-ai/kiv-mcp-client/testing";
 import Subprocess from "@quorvane-ai/kiv-subprocess-local";
 import type { Context } from "@quorvane-ai/trellon";
 import { Entry } from "../src/entry.ts";
@@ -27,7 +27,7 @@ async function manage(t: TestContext, servers: Record<string, ServerEntryInput> 
     root.emit("loader/volatile-update");
   };
   const states = (): string[] => root.mcpManager.list().map(({ name, status }) => `${name} ${status.state}`);
-  return { root, edit, states };
+  return { root, fiber, edit, states };
 }
 
 test("servers follow the settings, and a bad entry fails alone", async (t) => {
@@ -66,6 +66,21 @@ test("a registered server and its tools leave with the plugin", async (t) => {
   assert.ok(root.tools.get("mcp__b__picture"));
   await guest.dispose();
   assert.deepEqual([states(), root.tools.definitions()], [["taken disabled"], []]);
+});
+
+test("the manager's end waits for the process of a probe, also of a disabled server", async (t) => {
+  const { root, fiber } = await manage(t, { a: { ...silentServer, startupTimeoutMs: 600_000, enabled: false } });
+  const spawn = root.subprocess.spawn.bind(root.subprocess);
+  const spawned = Promise.withResolvers<void>();
+  t.mock.method(Subprocess.prototype, "spawn", (spec: Parameters<typeof spawn>[0]) => {
+    spawned.resolve();
+    return spawn(spec);
+  });
+  const outcomes: unknown[] = [];
+  void root.mcpManager.probe("a").then(({ ok, closure }) => outcomes.push([ok, closure]));
+  await spawned.promise;
+  await fiber.dispose();
+  assert.deepEqual(outcomes, [[false, { closeConfirmed: true }]]);
 });
 
 test("a server whose end can't be confirmed is never started again", async (t) => {

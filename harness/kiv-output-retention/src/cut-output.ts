@@ -1,4 +1,4 @@
-import { headOfText } from "./head-of-text.ts";
+import { headOfText } from "./text-ends.ts";
 
 /** The first `maxChars` characters of a tool's output, with a line that says how much is missing and how to get it. */
 export function cutOutput(text: string, maxChars: number, advice: string): string {

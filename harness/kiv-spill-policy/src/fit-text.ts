@@ -1,10 +1,9 @@
 import type { TextBlock } from "@quorvane-ai/kiv-llm";
+import { headOfText, tailOfText } from "@quorvane-ai/kiv-output-retention";
 
 /** The head or the tail of a text, of at most `length` code units. A surrogate pair at the cut is left out. */
 export function textSlice(text: string, length: number, tail: boolean): string {
-  const cut = tail ? Math.max(text.length - length, 0) : length;
-  const splitsPair = (text.codePointAt(cut - 1) ?? 0) > 0xffff;
-  return tail ? text.slice(splitsPair ? cut + 1 : cut) : text.slice(0, splitsPair ? cut - 1 : cut);
+  return tail ? tailOfText(text, length) : headOfText(text, length);
 }
 
 /** The longest head or tail whose price is within the budget. Empty when nothing fits. */

@@ -1,1 +1,1 @@
-export { apply, inject, name } from "./plugin.ts";
+export { apply, Config, inject, name } from "./plugin.ts";

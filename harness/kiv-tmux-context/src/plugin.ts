@@ -2,14 +2,19 @@ import { createNotice, leadsToRequest, visibleMessagesOf } from "@quorvane-ai/ki
 import type { UserMessage } from "@quorvane-ai/kiv-llm";
 import { writableRootsOf } from "@quorvane-ai/kiv-sandbox-policy";
 import { deepEqualJson } from "@quorvane-ai/kiv-util-values";
+import { type Resolved, Schema } from "@quorvane-ai/plaxen";
 import type { Context } from "@quorvane-ai/trellon";
 import { queryTmuxLocation, type TmuxLocation } from "./tmux-location.ts";
 
 export const name = "tmux-context";
 export const inject = ["shell"];
 
+export const Config = Schema.object({
+  timeoutMs: Schema.natural().min(1).default(5000).description("How long a turn waits for the answer of tmux."),
+}).default({});
+
 /** Tells models which tmux pane the harness runs in: at the start of a turn, unless they know already. */
-export function apply(ctx: Context): void {
+export function apply(ctx: Context, { timeoutMs }: Resolved<typeof Config>): void {
   if (!process.env["TMUX_PANE"] || ctx.shell.language !== "bash") return;
   ctx.on("agent/pre-step", async (event, next) => {
     const decision = await next();
@@ -19,6 +24,7 @@ export function apply(ctx: Context): void {
     const query = {
       processId: process.pid,
       writableRoots: policy ? writableRootsOf(policy) : [],
+      timeoutMs,
       signal: event.signal,
     };
     const location = await queryTmuxLocation(ctx.shell, ctx.logger, query);

@@ -18,7 +18,6 @@ const FORMATS = {
 
 /** Printable, because tmux rewrites control characters in its output. */
 const SEPARATOR = "|:kiv:|";
-const QUERY_TIMEOUT_MS = 5000;
 
 /** Each as tmux prints it. */
 export type TmuxLocation = Readonly<Record<keyof typeof FORMATS, string>>;
@@ -27,6 +26,7 @@ export interface TmuxQuery {
   readonly processId: number;
   /** Where agents can write. No program is taken from there. */
   readonly writableRoots: readonly string[];
+  readonly timeoutMs: number;
   readonly signal: AbortSignal;
 }
 
@@ -34,7 +34,7 @@ export interface TmuxQuery {
 export async function queryTmuxLocation(
   bash: ShellExecutor,
   logger: Context["logger"],
-  { processId, writableRoots, signal }: TmuxQuery,
+  { processId, writableRoots, timeoutMs, signal }: TmuxQuery,
 ): Promise<TmuxLocation | undefined> {
   try {
     const spec = bash.resolve({
@@ -43,10 +43,11 @@ export async function queryTmuxLocation(
       env: { PATH: await searchPathOutside(writableRoots) },
       // A sandbox hides both the harness's process and the socket of tmux.
       sandboxPolicy: { mode: "danger-full-access", workspaceRoot: "/" },
-      timeoutMs: QUERY_TIMEOUT_MS,
+      timeoutMs,
       signal,
     });
-    const { exitCode, stdout } = await (await bash.execute(spec)).result();
+    const { exitCode, stdout, timedOut } = await (await bash.execute(spec)).result();
+    if (timedOut) throw new Error(`no answer within ${timeoutMs} ms`);
     return exitCode === 0 ? parseLocation(stdout.text) : undefined;
   } catch (error) {
     logger.warn("%s", `tmux location query failed: ${errorChain(error)}; injecting no location this turn`);

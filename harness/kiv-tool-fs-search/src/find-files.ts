@@ -1,7 +1,7 @@
 import { ToolArgsError, type ToolExecution } from "@quorvane-ai/kiv-tools";
 import type { Context } from "@quorvane-ai/trellon";
 import type { SearchConfig } from "./config.ts";
-import { type Findings, runRipgrep } from "./ripgrep.ts";
+import { type Findings, globOption, runRipgrep } from "./ripgrep.ts";
 
 interface GlobQuery {
   readonly pattern: string;
@@ -26,7 +26,7 @@ export function findFiles(
   const options = [
     "--files",
     ...(path === undefined ? pruningOf(pattern) : []),
-    `--glob=${pattern}`,
+    globOption(pattern),
     "--sort=modified",
     "--no-ignore",
     "--hidden",

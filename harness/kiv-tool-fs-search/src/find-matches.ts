@@ -4,7 +4,7 @@ import { isRecord } from "@quorvane-ai/kiv-util-values";
 import type { Context } from "@quorvane-ai/trellon";
 import type { SearchConfig } from "./config.ts";
 import type { Match } from "./result-view.ts";
-import { type Findings, runRipgrep, SearchError } from "./ripgrep.ts";
+import { type Findings, globOption, runRipgrep, SearchError } from "./ripgrep.ts";
 
 interface GrepQuery {
   readonly pattern: string;
@@ -23,7 +23,7 @@ export function findMatches(
 ): Promise<Findings<Match>> {
   const violation = pattern === "" ? "pattern must be a non-empty string" : violationOfInclude(include);
   if (violation) throw new ToolArgsError([violation]);
-  const options = ["--json", `--regexp=${pattern}`, ...(include ? [`--glob=${include}`] : [])];
+  const options = ["--json", `--regexp=${pattern}`, ...(include ? [globOption(include)] : [])];
   const parse = (output: string): Match[] => parseMatches(output, config.grepMaxLineBytes);
   return runRipgrep(ctx, { options, path, parse }, execution, config);
 }

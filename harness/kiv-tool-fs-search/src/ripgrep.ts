@@ -47,7 +47,7 @@ export async function runRipgrep<Item>(
   if (path?.trim() === "") throw new ToolArgsError(["path must be a non-empty string when given"]);
   const child = ctx.subprocess.spawn({
     // A configuration file could change the output's form, or name a program to run on each file.
-    argv: [rgPath, "--no-config", ...options, ...(path === undefined ? [] : ["--", path])],
+    argv: [rgPath, "--no-config", ...options, ...pathArguments(path)],
     cwd: agent ? await ctx.workingDirectory.ensure(agent, signal) : process.cwd(),
     stdio: { stdin: "ignore", stdout: "pipe", stderr: { maxBytes: stderrMaxBytes } },
     graceMs,
@@ -71,6 +71,17 @@ export async function runRipgrep<Item>(
     `${name} search failed (exit ${exitCode ?? killedBy})${excerpt && `: ${excerpt}`}`,
     "SEARCH_FAILED",
   );
+}
+
+/** Globs are read like the lines of an ignore file, where "#" begins a comment: that glob would let every file through. */
+export function globOption(glob: string): string {
+  return `--glob=${glob.startsWith("#") ? "\\" : ""}${glob}`;
+}
+
+function pathArguments(path: string | undefined): string[] {
+  if (path === undefined) return [];
+  // Even after "--", a lone dash is standard input.
+  return ["--", path === "-" ? "./-" : path];
 }
 
 /** Parses while ripgrep is still searching, so the raw output is never held whole, and too much of it ends the search. */

@@ -76,6 +76,17 @@ test("grep gets along with odd lines, odd names and patterns that look like opti
   for (const [args, expected] of cases) assert.equal(await text("grep", args), expected);
 });
 
+test("a path of one dash is a name, and a glob that begins with # is no comment", async (t) => {
+  const { text } = await searchIn(t, { "-/a": "hit", "#b#": "hit" });
+  const cases: [string, object, string][] = [
+    ["glob", { pattern: "*", path: "-" }, "./-/a"],
+    ["grep", { pattern: "hit", path: "-" }, "Found 1 match\n\n./-/a\nLine 1: hit"],
+    ["glob", { pattern: "#*#" }, "#b#"],
+    ["grep", { pattern: "hit", include: "#*#" }, "Found 1 match\n\n#b#\nLine 1: hit"],
+  ];
+  for (const [name, args, expected] of cases) assert.equal(await text(name, args), expected);
+});
+
 test("no match is lost or garbled where the output arrives in pieces", async (t) => {
   const content = `hit ${"茶".repeat(100_000)}\n${"hit 茶\n".repeat(3000)}`;
   const { text } = await searchIn(t, { "a.txt": content }, { grepMaxMatches: 4000, grepMaxLineBytes: 400_000 });

@@ -1,18 +1,11 @@
+import { runInNewContext } from "node:vm";
 import TurndownService from "turndown";
-import { nestsDeeperThan } from "./html-depth.ts";
+import { boundedDomOf, type HtmlNode } from "./bounded-dom.ts";
 
-/** Well below 512, where the converter's DOM begins to flatten the tree and would lift children out of hidden parents. */
-const MAX_DEPTH = 256;
+/** An ordinary page takes a fraction of a second. On long runs of blanks or of quoted lines, the converter takes minutes. */
+const TIME_LIMIT_MS = 15_000;
 const OMITTED = "[HTML content omitted: unable to convert safely.]";
 const UNSEEN_TAGS = new Set(["SCRIPT", "STYLE", "NOSCRIPT", "TEMPLATE", "IFRAME", "OBJECT", "EMBED"]);
-
-/** What is used here of the converter's DOM. */
-interface HtmlNode {
-  readonly nodeName: string;
-  readonly childNodes: ArrayLike<HtmlNode>;
-  readonly nodeValue: string | null;
-  getAttribute?(name: string): string | null;
-}
 
 // The later rule wins. `remove()` wouldn't do: the built-in rules for headings, paragraphs and links come before it.
 const converter = new TurndownService({ headingStyle: "atx", bulletListMarker: "-" })
@@ -20,10 +13,11 @@ const converter = new TurndownService({ headingStyle: "atx", bulletListMarker: "
   .addRule("hidden", { filter: isHidden, replacement: () => "" });
 
 /** What a reader would see of a page. Never fails. */
-export function htmlToMarkdown(html: string): string {
-  if (nestsDeeperThan(html, MAX_DEPTH)) return OMITTED;
+export function htmlToMarkdown(html: string, timeLimitMs = TIME_LIMIT_MS): string {
+  const convert = (): string => converter.turndown(boundedDomOf(html));
   try {
-    return converter.turndown(html);
+    // No timer or signal can end synchronous work. A script's time-out can, in whatever the script calls.
+    return runInNewContext("convert()", { convert }, { timeout: timeLimitMs }) as string;
   } catch {
     // The address and the status are still worth a result.
     return OMITTED;
@@ -32,8 +26,7 @@ export function htmlToMarkdown(html: string): string {
 
 function isHidden(node: HtmlNode): boolean {
   const attribute = (name: string): string | undefined => node.getAttribute?.(name)?.toLowerCase();
-  // The tags inside an SVG keep their small letters.
-  const tag = node.nodeName.toUpperCase();
+  const tag = node.nodeName;
   return (
     UNSEEN_TAGS.has(tag) ||
     attribute("hidden") !== undefined ||

@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
 import { lstatSync, mkdtempSync, readdirSync, readlinkSync, rmSync, statSync, writeFileSync } from "node:fs";
+import fs from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { test, type TestContext } from "node:test";
@@ -67,4 +69,21 @@ test("a bad source leaves the installed copy alone, and a damaged copy is not tr
   writeFileSync(at("../runtime.json"), "{");
   await install(good);
   assert.ok(statSync(pythonPackages).isDirectory());
+});
+
+test("when the last rename fails, the old copy is put back", async (t) => {
+  const { source, install, besideRoot } = startMachine(t);
+  const { python } = await install(source());
+  const { ino } = statSync(python);
+  const { rename } = fs;
+  const failing = t.mock.method(fs, "rename", (from: string, to: string) =>
+    from.includes(".primary-runtime-") ? Promise.reject(new Error("busy")) : rename(from, to),
+  );
+  syncBuiltinESMExports();
+  t.after(() => {
+    failing.mock.restore();
+    syncBuiltinESMExports();
+  });
+  await assert.rejects(install(source({ build: 2 })), /busy/);
+  assert.deepEqual([statSync(python).ino, besideRoot()], [ino, ["runtime"]]);
 });

@@ -1,4 +1,5 @@
 export { assertNever } from "./assert-never.ts";
+export { ConcurrencyLimiter } from "./concurrency-limiter.ts";
 export { deepEqualJson } from "./deep-equal.ts";
 export { deepFreeze } from "./deep-freeze.ts";
 export { decodeFileName, encodeFileName } from "./file-name.ts";

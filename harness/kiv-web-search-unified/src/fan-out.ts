@@ -23,26 +23,3 @@ export function collectOutcomes(outcomes: readonly PromiseSettledResult<WebSearc
     hardError: failures.find(({ code }) => code !== "WEB_ABORTED"),
   };
 }
-
-/** Runs at most `width` tasks at a time, first come first served. None starts inside the call that queues it. */
-export function limiter(width: number): <Result>(task: () => Promise<Result>) => Promise<Result> {
-  const waiting: (() => void)[] = [];
-  let free = width;
-  return async (task) => {
-    const turn = Promise.withResolvers<void>();
-    if (free > 0) {
-      free -= 1;
-      turn.resolve();
-    } else {
-      waiting.push(turn.resolve);
-    }
-    await turn.promise;
-    try {
-      return await task();
-    } finally {
-      const next = waiting.shift();
-      if (next === undefined) free += 1;
-      else next();
-    }
-  };
-}

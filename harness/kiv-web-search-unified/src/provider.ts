@@ -1,9 +1,10 @@
+import { ConcurrencyLimiter } from "@quorvane-ai/kiv-util-values";
 import { WebError, type WebSearchProvider, type WebSearchRequest, type WebSearchResult } from "@quorvane-ai/kiv-web";
 import { firstSources } from "@quorvane-ai/kiv-web/wire";
 import { askBackend } from "./ask-backend.ts";
 import type { UnifiedSearchConfig } from "./config.ts";
 import type { ConfiguredBackend } from "./configured-backend.ts";
-import { collectOutcomes, type FanOut, limiter } from "./fan-out.ts";
+import { collectOutcomes, type FanOut } from "./fan-out.ts";
 import { type Filters, normalizeFilters } from "./filters.ts";
 import { backendHealth, isCooling } from "./health.ts";
 import { SearchHistory } from "./history.ts";
@@ -67,10 +68,10 @@ export class UnifiedSearchProvider implements WebSearchProvider {
   private async askAll(request: WebSearchRequest, signal: AbortSignal): Promise<FanOut> {
     const cooling = this.backends.filter(({ id }) => isCooling(backendHealth.get(id), Date.now()));
     const asked = this.backends.filter((backend) => !cooling.includes(backend));
-    const limit = limiter(this.config.concurrency);
+    const limiter = new ConcurrencyLimiter(this.config.concurrency);
     const setting = { host: this.host, config: this.config, filters: this.filters };
     const outcomes = await Promise.allSettled(
-      asked.map((backend) => limit(() => askBackend(backend, request, setting, signal))),
+      asked.map((backend) => limiter.run(() => askBackend(backend, request, setting, signal))),
     );
     if (signal.aborted) throw searchAborted();
     const fanOut = collectOutcomes(outcomes);

@@ -3,7 +3,6 @@ import { beforeEach, test } from "node:test";
 import { WebRuntime } from "@quorvane-ai/kiv-web";
 import { LocalSite, type Page } from "@quorvane-ai/kiv-web/testing";
 import { Context } from "@quorvane-ai/trellon";
-import { limiter } from "../src/fan-out.ts";
 import { backendHealth, recordHealth } from "../src/health.ts";
 import * as unified from "../src/index.ts";
 import { startBackendStandIns } from "../src/testing/index.ts";
@@ -76,21 +75,6 @@ test("the breaker opens at its threshold, and one success closes it", () => {
     return backendHealth.get("exa")?.cooledUntil;
   });
   assert.deepEqual(cooledUntil, [0, 0, 102, 103, 0, 0]);
-});
-
-test("the limiter starts a waiting task when another has failed", async () => {
-  const limit = limiter(1);
-  const steps: string[] = [];
-  const task = (name: string) => async () => {
-    steps.push(`${name} starts`);
-    await Promise.resolve();
-    steps.push(`${name} fails`);
-    throw new Error(name);
-  };
-  const tasks = [limit(task("a")), limit(task("b"))];
-  steps.push("queued");
-  await Promise.allSettled(tasks);
-  assert.deepEqual(steps, ["queued", "a starts", "a fails", "b starts", "b fails"]);
 });
 
 test("the health route reports without secrets, and leaves with the plugin", async () => {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { LocalSite } from "../src/testing/index.ts";
-import { callService, maskSecrets, messagesSearchSources } from "../src/wire/index.ts";
+import { callService, maskSecrets, messagesSearchSources, secretsInAddress } from "../src/wire/index.ts";
 
 test("what looks like a secret is masked", () => {
   const cases = [
@@ -11,6 +11,13 @@ test("what looks like a secret is masked", () => {
     ["Bearer abcdefgh1 or sk-abcdefgh1", "Bearer [redacted] or [redacted]"],
   ];
   for (const [text = "", masked] of cases) assert.equal(maskSecrets(text), masked);
+});
+
+test("a known secret is masked whole, also when a pattern knows only its beginning", () => {
+  const key = "sk-abcdefgh.second/half";
+  assert.equal(maskSecrets(`bad key ${key}`, [key]), "bad key [redacted]");
+  const secrets = secretsInAddress("https://token-as-user@example.com/");
+  assert.equal(maskSecrets(`token-as-user ${btoa("token-as-user:")}`, secrets), "[redacted] [redacted]");
 });
 
 test("a service call follows no redirect, reads no more than 5 MiB and quotes no key", async () => {

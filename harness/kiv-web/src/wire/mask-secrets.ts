@@ -18,14 +18,22 @@ const SECRET_PATTERNS = [
  * the user info of an address. Mask before cutting: half a key is no longer recognised.
  */
 export function maskSecrets(text: string, secrets: readonly string[] = []): string {
-  const masked = SECRET_PATTERNS.reduce((rest, pattern) => rest.replaceAll(pattern, "$1[redacted]"), text);
-  return new ErrorSanitizer(secrets).sanitize(masked);
+  // The known ones go first: a pattern may take only the beginning of one, and its rest would stay.
+  const masked = new ErrorSanitizer(secrets).sanitize(text);
+  return SECRET_PATTERNS.reduce((rest, pattern) => rest.replaceAll(pattern, "$1[redacted]"), masked);
 }
 
-/** The password and the key parameters of an address. A service may echo them where no pattern finds them. */
+/** The user info and the key parameters of an address. A service may echo them where no pattern finds them. */
 export function secretsInAddress(address: string): string[] {
   const url = URL.parse(address);
   if (url === null) return [];
   const keys = [...url.searchParams].filter(([name]) => SECRET_PARAMETER.test(name));
-  return [unescape(url.password), ...keys.map(([, value]) => value)];
+  // A user name without a password is a token.
+  return [unescape(url.password || url.username), basicTokenOf(url), ...keys.map(([, value]) => value)];
+}
+
+/** The user info of an address, as basic authentication carries it. Empty when there is none. */
+export function basicTokenOf({ username, password }: URL): string {
+  if (username === "" && password === "") return "";
+  return Buffer.from(`${unescape(username)}:${unescape(password)}`).toString("base64");
 }

@@ -1,9 +1,8 @@
-import { unescape } from "node:querystring";
 import { errorChain } from "@quorvane-ai/kiv-llm/errors";
 import { ErrorSanitizer, wellFormedJson } from "@quorvane-ai/kiv-llm/wire";
 import { headOfText } from "@quorvane-ai/kiv-output-retention";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
-import { maskSecrets, secretsInAddress } from "./mask-secrets.ts";
+import { basicTokenOf, maskSecrets, secretsInAddress } from "./mask-secrets.ts";
 import { readCapped } from "./read-capped.ts";
 
 const MAX_ANSWER_MEBIBYTES = 5;
@@ -41,7 +40,7 @@ export async function callService(request: ServiceRequest, signal: AbortSignal):
   const url = URL.parse(request.endpoint);
   if (url === null || !/^https?:$/.test(url.protocol))
     throw new ServiceError("the endpoint is no http or https address");
-  const secrets = [...(request.secrets ?? []), ...secretsInAddress(url.href), basicTokenOf(url)];
+  const secrets = [...(request.secrets ?? []), ...secretsInAddress(url.href)];
   try {
     const response = await send(url, request, signal);
     if (!response.ok) throw await refusalOf(response, secrets);
@@ -77,11 +76,6 @@ function send(url: URL, { method, headers, body }: ServiceRequest, signal: Abort
     redirect: "error",
     signal,
   });
-}
-
-function basicTokenOf({ username, password }: URL): string {
-  if (username === "" && password === "") return "";
-  return Buffer.from(`${unescape(username)}:${unescape(password)}`).toString("base64");
 }
 
 async function refusalOf(response: Response, secrets: readonly string[]): Promise<ServiceError> {
