@@ -10,6 +10,8 @@ export interface Measure {
 export interface Race {
   floor(): unknown;
   work(): unknown;
+  /** Fewer than usual, for sides that take seconds. One round warms those up. */
+  rounds?: number;
   /** Ends what `prepare` started. */
   end?(): unknown;
 }
@@ -28,7 +30,8 @@ export async function ratioOf(race: Race | Reading): Promise<number> {
   if ("ratio" in race) return race.ratio();
   const floorTimes: number[] = [];
   const workTimes: number[] = [];
-  for (let round = -WARM_UP_ROUNDS; round < ROUNDS; round += 1) {
+  const [warmUp, rounds] = race.rounds ? [1, race.rounds] : [WARM_UP_ROUNDS, ROUNDS];
+  for (let round = -warmUp; round < rounds; round += 1) {
     const floorTime = await timeOf(() => race.floor());
     const workTime = await timeOf(() => race.work());
     if (round < 0) continue;

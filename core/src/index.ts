@@ -51,6 +51,7 @@ export { RECORDS_SEALED_SPECS, type SealedTable } from "./sealed-tables.ts";
 export { openRecordText, RECORDS_SEALED_PREFIX, sealRecordText } from "./sealed-text.ts";
 export { columnsQuery, jsonEntries, jsonExtract, upsert } from "./sql-dialect.ts";
 export type { SqlDialect, SqlDriver, SqlExecutor, SqlParameter, SqlRow, SqlStatement, SqlValue } from "./sql-driver.ts";
+export { placesFor } from "./sql-text.ts";
 export { SqlDriverError, type SqlErrorCode } from "./sql-error.ts";
 export { dialectRules, translateSql, translateStatement } from "./sql-translation.ts";
 export { boolValue, toBool, toBytes, toNumber } from "./sql-values.ts";

@@ -18,6 +18,11 @@ export function rewritePlaceholders(text: string): string {
   return rewriteCode(text, (code) => code.replace(/\?/g, () => `$${(count += 1)}`));
 }
 
+/** For `IN (…)` with a short list. Reading it with `json_each` would cost a temporary table at every query. */
+export function placesFor(values: readonly unknown[]): string {
+  return values.map(() => "?").join(", ");
+}
+
 export function countPlaceholders(text: string): number {
   let count = 0;
   rewriteCode(text, (code) => {

@@ -35,12 +35,16 @@ export function openStore(file: string, migrations: readonly Migration[], option
   }
 }
 
+/** A text with one place for each member of a list has no end of forms, so only so many statements are kept. */
+const KEPT_STATEMENTS = 200;
+
 /** An open store file. Everything is done when it returns. */
 export class Store implements SyncDb {
   readonly driver: SqliteDriver;
   readonly sealer: RecordsSealer;
   private readonly ownsDatabase: boolean;
   private readonly syncLevel: number;
+  private readonly statements = new Map<string, SyncStatement<unknown>>();
 
   constructor(driver: SqliteDriver, sealer: RecordsSealer, ownsDatabase: boolean) {
     this.driver = driver;
@@ -73,8 +77,15 @@ export class Store implements SyncDb {
     this.driver.execSync(text);
   }
 
+  /** A text that comes again is not compiled again, so a statement can be prepared where it is used. */
   prepare<Row = SqlRow>(text: string): SyncStatement<Row> {
-    return this.driver.sync.prepare<Row>(text);
+    let statement = this.statements.get(text);
+    if (!statement) {
+      statement = this.driver.sync.prepare(text);
+      if (this.statements.size === KEPT_STATEMENTS) this.statements.clear();
+      this.statements.set(text, statement);
+    }
+    return statement as SyncStatement<Row>;
   }
 
   /** Keeps everything that `fn` writes, or nothing when it fails. Inside another transaction it can fail alone. */
@@ -90,6 +101,11 @@ export class Store implements SyncDb {
     } finally {
       this.exec(`PRAGMA synchronous = ${this.syncLevel}`);
     }
+  }
+
+  /** Waits until the commits so far have reached the disk, for a store that doesn't wait at each. */
+  flush(): void {
+    this.exec("PRAGMA wal_checkpoint(PASSIVE)");
   }
 
   /**

@@ -2,6 +2,7 @@ import type { RecordsSealer } from "./records-sealer.ts";
 import { upsert } from "./sql-dialect.ts";
 import type { SqlParameter } from "./sql-driver.ts";
 import { SqlDriverError } from "./sql-error.ts";
+import { placesFor } from "./sql-text.ts";
 import type { SyncDb, SyncStatement } from "./sync-db.ts";
 
 /** The columns that records are filtered by. An absent value is stored as NULL. */
@@ -60,7 +61,7 @@ export class StoredRecords<Item extends { id: string }, Columns extends FilterCo
       if (wanted === undefined) continue;
       this.assertColumn(name);
       const values = (Array.isArray(wanted) ? wanted : [wanted]) as SqlParameter[];
-      conditions.push(wanted === null ? `"${name}" IS NULL` : `"${name}" IN (${values.map(() => "?").join(", ")})`);
+      conditions.push(wanted === null ? `"${name}" IS NULL` : `"${name}" IN (${placesFor(values)})`);
       if (wanted !== null) parameters.push(...values);
     }
     return this.select(conditions.join(" AND ") || "TRUE", ...parameters);

@@ -29,6 +29,7 @@ export const measures: Measure[] = [
       const world = await startMailWorld();
       const box = await mailboxWith(world, 2000);
       return {
+        rounds: 5,
         floor: () =>
           box.asClient(async (client) => {
             await client.mailboxOpen("INBOX");

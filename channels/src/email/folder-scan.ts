@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { cutText } from "@plenvaro/contracts/cut-text";
 import type { FolderFault, MailboxCursor, MailboxStateStore } from "../delivery/stores/mailbox-state.ts";
 import { failureText } from "./failure-text.ts";
@@ -7,7 +8,7 @@ import type { ScanLease } from "./scan-lease.ts";
 export const POISON_MESSAGE_MAX_ATTEMPTS = 3;
 const ERROR_CHARS = 500;
 /** Every batch costs a login, so a backlog is read in larger ones, each while the one before is handled. */
-const BACKLOG_BATCH = 250;
+const BACKLOG_BATCH = 500;
 
 export interface RecordedFault {
   /** The mail is set aside for good, and a person should hear of it. */
@@ -29,6 +30,10 @@ export interface FolderScan {
   at: string;
   /** The first scan of a folder need not read what was received before this time. */
   first_since?: string | undefined;
+  /** Sees each batch before its mails are handled one by one. */
+  beforeBatch?: (mails: RawEmail[]) => Promise<void>;
+  /** Called before the cursor moves past a batch. */
+  afterBatch?: () => void;
   /** May get a mail again: after a crash, after the folder was rebuilt, and while a mail before it fails. */
   handle(raw: RawEmail): Promise<void>;
   /** Called before a rebuilt folder is read again. */
@@ -54,15 +59,20 @@ export function recordFault(
  */
 export async function scanFolder(scan: FolderScan): Promise<number> {
   const { state, lease, folder, source } = scan;
-  const cursor = await cursorOf(scan);
+  const { at_end, ...cursor } = await cursorOf(scan);
+  if (at_end) return 0;
   const prior = state.fault(lease.key, folder);
   const skipped = new Set(prior?.skipped_uids);
   let taken = 0;
   let counted = false;
   let held = false;
 
-  for await (const batch of batchesAbove(source, cursor.last_uid)) {
+  for await (const fetched of batchesAbove(source, cursor.last_uid)) {
+    const batch = fetched.map((raw) => ({ ...raw, mailbox: folder }));
+    await scan.beforeBatch?.(batch.filter(({ uid }) => !skipped.has(uid)));
     for (const raw of batch) {
+      // A handler need not wait for anything, and would then hold up all requests and the read ahead for the whole batch.
+      await nextTurn();
       lease.renew();
       try {
         if (!skipped.has(raw.uid)) {
@@ -80,20 +90,27 @@ export async function scanFolder(scan: FolderScan): Promise<number> {
       }
       if (!held) cursor.last_uid = Math.max(cursor.last_uid, raw.uid);
     }
+    scan.afterBatch?.();
     state.setCursor(lease.key, cursor);
   }
   return taken;
 }
 
-async function cursorOf({ state, lease, folder, source, first_since, onRebuilt }: FolderScan): Promise<MailboxCursor> {
+async function cursorOf(scan: FolderScan): Promise<MailboxCursor & { at_end?: boolean }> {
+  const { state, lease, folder, source, first_since } = scan;
   const stored = state.cursor(lease.key, folder);
+  if (!stored && first_since && source.startAt) {
+    const { at_end, ...start } = await source.startAt(first_since);
+    state.resetCursor(lease.key, { folder, ...start });
+    return { folder, ...start, at_end };
+  }
+
   const uid_validity = (await source.uidValidity?.()) ?? 0;
   if (stored && (uid_validity === 0 || uid_validity === stored.uid_validity)) return stored;
 
-  if (stored) onRebuilt?.();
+  if (stored) scan.onRebuilt?.();
   // A rebuilt folder is read whole, so that every stored mail learns its new UID.
-  const last_uid = !stored && first_since && source.lastUidBefore ? await source.lastUidBefore(first_since) : 0;
-  const cursor = { folder, uid_validity, last_uid };
+  const cursor = { folder, uid_validity, last_uid: 0 };
   state.resetCursor(lease.key, cursor);
   return cursor;
 }

@@ -29,14 +29,21 @@ export interface MailHealth {
   detail?: string;
 }
 
+export interface FolderStart {
+  uid_validity: number;
+  last_uid: number;
+  /** No mail lies above `last_uid`. */
+  at_end: boolean;
+}
+
 /** Reads one folder of a mailbox. Only the reads and the search throw; all else answers 0, false or an empty list. */
 export interface MailSource {
-  /** The mails above the UID, in rising order. */
+  /** The mails above the UID, in rising order. Only an empty answer says that there are no more. */
   fetchSince(since_uid: number, limit?: number): Promise<RawEmail[]>;
   /** The newest `limit` mails received from `since` until just before `before`, in rising order. */
   fetchSinceDate?(since: string, limit: number, range?: { before?: string }): Promise<RawEmail[]>;
-  /** A UID up to which every mail was received before the time, so that a first read need not download years of mail. */
-  lastUidBefore?(time: string): Promise<number>;
+  /** Where a first read starts, so as to pass over mail that was received well before the time. */
+  startAt?(time: string): Promise<FolderStart>;
   /** 0 when it can't be read. */
   uidValidity?(): Promise<number>;
   /** Moves the mail; a missing folder is created. */

@@ -1,12 +1,13 @@
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, rmSync } from "node:fs";
-import { chmod, chown, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { chmod, chown, mkdir, mkdtemp, readFile, writeFile } from "node:fs/promises";
 import { createServer, type AddressInfo } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
+import type { TestTls } from "./test-tls.ts";
 
 const run = promisify(execFile);
 const DOVECOT = "/usr/sbin/dovecot";
@@ -29,52 +30,56 @@ export interface Dovecot {
   stop(): Promise<void>;
 }
 
-/** A private IMAP server on loopback, which shares no file, socket or port with any other. */
-export async function startDovecot(): Promise<Dovecot> {
-  const home = await mkdtemp(join(tmpdir(), "mail-world-"));
-  const accounts = await systemAccounts();
-  // Started by root, the server's processes drop to other users, who must get in.
-  await chmod(home, 0o755);
-  await mkdir(join(home, "mail"));
-  await chown(join(home, "mail"), accounts.uid, accounts.gid);
+/**
+ * Runs the server until its input is closed, and then removes its directory. The input also closes when the test process is
+ * killed, which no handler in that process would live to see.
+ */
+const GUARD = `
+  exec 3<&0
+  "$1" -F -c "$2/dovecot.conf" & server=$!
+  { read -r _ <&3; kill "$server"; } &
+  wait "$server"
+  # Its helpers would go on serving their clients for half a minute.
+  trap "" TERM PIPE
+  kill 0
+  rm -rf "$2" || { sleep 2; rm -rf "$2"; }`;
 
+/** A private IMAP server on loopback, which shares no file, socket or port with any other. */
+export async function startDovecot(tls?: TestTls): Promise<Dovecot> {
+  const accounts = await systemAccounts();
   // Another process may take the free port before Dovecot binds it.
   for (let attempt = 1; ; attempt++) {
     try {
-      return await launch(home, await freePort(), accounts);
+      return await launch(await freePort(), accounts, tls);
     } catch (error) {
-      if (attempt < PORT_ATTEMPTS) continue;
-      await rm(home, { recursive: true, force: true });
-      throw error;
+      if (attempt === PORT_ATTEMPTS) throw error;
     }
   }
 }
 
-async function launch(home: string, port: number, accounts: SystemAccounts): Promise<Dovecot> {
-  const config = join(home, "dovecot.conf");
-  await writeFile(config, configuration(home, port, accounts));
-  const child = spawn(DOVECOT, ["-F", "-c", config], { stdio: ["ignore", "ignore", "pipe"], env: {} });
-  const exited = once(child, "exit");
+async function launch(port: number, accounts: SystemAccounts, tls: TestTls | undefined): Promise<Dovecot> {
+  const home = await createHome(port, accounts, tls);
+  // In a process group of its own, the guard outlives a signal to the whole test run.
+  const guard = spawn("/bin/sh", ["-c", GUARD, "guard", DOVECOT, home], {
+    stdio: ["pipe", "ignore", "pipe"],
+    env: { PATH: "/usr/bin:/bin" },
+    detached: true,
+  });
+  const exited = once(guard, "exit");
   let complaints = "";
-  child.stderr.on("data", (chunk: Buffer) => (complaints += chunk.toString()));
-  const abandon = (): void => {
-    child.kill();
-    rmSync(home, { recursive: true, force: true, maxRetries: 3 });
-  };
-  process.once("exit", abandon);
+  guard.stderr.on("data", (chunk: Buffer) => (complaints += chunk.toString()));
 
-  const end = async (): Promise<void> => {
-    process.off("exit", abandon);
-    child.kill();
+  const stop = async (): Promise<void> => {
+    guard.stdin.destroy();
     await exited;
-    child.stderr.destroy();
+    guard.stderr.destroy();
   };
 
   // The log's first line follows the binding of the port, so it is this server that answers there.
   const deadline = Date.now() + START_TIMEOUT_MS;
   while (!(await readFile(join(home, "log"), "utf8").catch(() => "")).includes("starting up")) {
-    if (child.exitCode !== null || Date.now() > deadline) {
-      await end();
+    if (guard.exitCode !== null || Date.now() > deadline) {
+      await stop();
       throw new Error(`Dovecot did not start: ${complaints}`);
     }
     await sleep(10);
@@ -83,12 +88,20 @@ async function launch(home: string, port: number, accounts: SystemAccounts): Pro
   return {
     port,
     maildirOf: (user) => join(home, "mail", user, "Maildir"),
-    doveadm: async (...args) => (await run(DOVEADM, ["-c", config, ...args], { env: {} })).stdout,
-    async stop() {
-      await end();
-      await rm(home, { recursive: true, force: true, maxRetries: 5 });
-    },
+    doveadm: async (...args) => (await run(DOVEADM, ["-c", join(home, "dovecot.conf"), ...args], { env: {} })).stdout,
+    stop,
   };
+}
+
+async function createHome(port: number, accounts: SystemAccounts, tls: TestTls | undefined): Promise<string> {
+  const home = await mkdtemp(join(tmpdir(), "mail-world-"));
+  // Started by root, the server's processes drop to other users, who must get in.
+  await chmod(home, 0o755);
+  await mkdir(join(home, "mail"));
+  await chown(join(home, "mail"), accounts.uid, accounts.gid);
+  if (tls) await writeFile(join(home, "tls.pem"), tls.key + tls.cert);
+  await writeFile(join(home, "dovecot.conf"), configuration(home, port, accounts, tls));
+  return home;
 }
 
 interface SystemAccounts {
@@ -114,7 +127,7 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-function configuration(home: string, port: number, accounts: SystemAccounts): string {
+function configuration(home: string, port: number, accounts: SystemAccounts, tls: TestTls | undefined): string {
   const specialUse = ["Sent", "Drafts", "Junk", "Trash", "Archive"].map(
     (name) => `  mailbox ${name} {\n    auto = create\n    special_use = \\${name}\n  }`,
   );
@@ -124,7 +137,7 @@ state_dir = ${home}/state
 log_path = ${home}/log
 protocols = imap
 listen = 127.0.0.1
-ssl = no
+${tls ? `ssl = yes\nssl_cert = <${home}/tls.pem\nssl_key = <${home}/tls.pem` : "ssl = no"}
 disable_plaintext_auth = no
 auth_mechanisms = plain login
 auth_failure_delay = 0
@@ -153,6 +166,7 @@ service imap-login {
   service_count = 0
   inet_listener imap {
     port = ${port}
+    ssl = ${tls?.mode === "implicit" ? "yes" : "no"}
   }
   inet_listener imaps {
     port = 0

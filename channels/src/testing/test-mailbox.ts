@@ -1,7 +1,8 @@
-import { utimes, writeFile } from "node:fs/promises";
+import { rename, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { ImapFlow } from "imapflow";
 import { passwordOf, type Dovecot } from "./dovecot.ts";
+import type { TestTls } from "./test-tls.ts";
 
 export interface Delivery {
   /** "INBOX" when absent. */
@@ -22,7 +23,7 @@ export interface MailInFolder {
 interface ServerSettings {
   host: string;
   port: number;
-  secure: false;
+  secure: boolean;
   user: string;
 }
 
@@ -37,14 +38,16 @@ export class TestMailbox {
   /** Whether the provider files what SMTP took under Sent by itself. */
   filesSent = false;
   private readonly dovecot: Dovecot;
+  private readonly certificate: string | undefined;
   private bulkDelivered = 0;
 
-  constructor(address: string, dovecot: Dovecot, smtpPort: number) {
+  constructor(address: string, dovecot: Dovecot, smtpPort: number, tls: TestTls | undefined) {
     this.address = address;
     this.password = this.smtpPassword = passwordOf(address);
-    this.imap = { host: "127.0.0.1", port: dovecot.port, secure: false, user: address };
+    this.imap = { host: "127.0.0.1", port: dovecot.port, secure: tls?.mode === "implicit", user: address };
     this.smtp = { ...this.imap, port: smtpPort };
     this.dovecot = dovecot;
+    this.certificate = tls?.cert;
   }
 
   /** Answers the mail's UID. */
@@ -59,10 +62,14 @@ export class TestMailbox {
   /** Into INBOX and in this order, as a delivery agent would: thousands take a second. */
   async deliverMany(raws: Iterable<string | Uint8Array>, internalDate: Date | string = new Date()): Promise<void> {
     const at = new Date(internalDate);
+    const maildir = this.dovecot.maildirOf(this.address);
     for (const raw of raws) {
-      const file = join(this.dovecot.maildirOf(this.address), "new", `${1e9 + this.bulkDelivered++}.bulk`);
-      await writeFile(file, raw, { mode: 0o644 });
-      await utimes(file, at, at);
+      const name = `${1e9 + this.bulkDelivered++}.bulk`;
+      // A poll under way must not find it half written, or without its date.
+      const draft = join(maildir, "tmp", name);
+      await writeFile(draft, raw, { mode: 0o644 });
+      await utimes(draft, at, at);
+      await rename(draft, join(maildir, "new", name));
     }
     await this.asClient((client) => client.mailboxOpen("INBOX"));
   }
@@ -113,8 +120,13 @@ export class TestMailbox {
 
   /** Anything else that a second client might do. */
   async asClient<T>(act: (client: ImapFlow) => Promise<T>): Promise<T> {
-    const { host, port, user } = this.imap;
-    const client = new ImapFlow({ host, port, secure: false, auth: { user, pass: this.password }, logger: false });
+    const { user, ...server } = this.imap;
+    const client = new ImapFlow({
+      ...server,
+      tls: { ca: this.certificate },
+      auth: { user, pass: this.password },
+      logger: false,
+    });
     // A lost connection also rejects the command that waits on it.
     client.on("error", () => {});
     try {

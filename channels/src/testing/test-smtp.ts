@@ -3,6 +3,7 @@ import type { AddressInfo, Socket } from "node:net";
 import { buffer } from "node:stream/consumers";
 import { simpleParser, type ParsedMail } from "mailparser";
 import { SMTPServer, type SMTPServerSession } from "smtp-server";
+import type { TestTls } from "./test-tls.ts";
 
 const WAIT_TIMEOUT_MS = 60_000;
 
@@ -33,6 +34,8 @@ export interface ReceivedMail {
 }
 
 export interface SmtpProvider {
+  /** With it, no login is taken in the clear. */
+  tls: TestTls | undefined;
   passwordOf(user: string): string | undefined;
   onAccepted(mail: ReceivedMail): Promise<void>;
 }
@@ -46,9 +49,11 @@ export class TestSmtp {
   private readonly server: SMTPServer;
 
   constructor(provider: SmtpProvider) {
+    const { tls } = provider;
     this.server = new SMTPServer({
-      allowInsecureAuth: true,
-      disabledCommands: ["STARTTLS"],
+      ...(tls
+        ? { secure: tls.mode === "implicit", key: tls.key, cert: tls.cert }
+        : { allowInsecureAuth: true, disabledCommands: ["STARTTLS"] }),
       disableReverseLookup: true,
       logger: false,
       closeTimeout: 1,

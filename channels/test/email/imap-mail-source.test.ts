@@ -26,6 +26,14 @@ describe("the IMAP source", { skip: dovecotMissing }, () => {
     assert.ok((await box.mails()).every(({ flags }) => !flags.includes("\\Seen")));
   });
 
+  test("a batch of large mails is cut short, and the next goes on from there", async () => {
+    const box = await (await world()).createMailbox();
+    const large = sampleMail({ text: `${"x".repeat(998)}\n`.repeat(17_000) });
+    await box.deliverMany([sampleMail(), large, large, sampleMail()]);
+    assert.deepEqual(uidsOf(await sourceOf(box).fetchSince(0)), [1, 2]);
+    assert.deepEqual(uidsOf(await sourceOf(box).fetchSince(2)), [3, 4]);
+  });
+
   test("reads the newest mails of a range of dates, to the second", async () => {
     const box = await (await world()).createMailbox();
     for (const time of ["09:59:59", "10:00:00", "11:00:00", "10:30:00", "12:00:00"]) {

@@ -241,6 +241,32 @@ describe("the mailbox sync", { skip: dovecotMissing }, () => {
     assert.equal(handed.length, 1);
   });
 
+  test("history that can't be stored together is stored one by one, and what a stop left unsorted is sorted later", async () => {
+    const { box, store, state, errors, start, all } = await setUp();
+    await box.deliverMany(
+      ["a", "poison", "b", "c"].map((subject) => sampleMail({ subject })),
+      daysAgo(1),
+    );
+    const put = store.put.bind(store);
+    store.put = (record) => (record.subject === "poison" ? assert.fail("can't be stored") : put(record));
+    assert.equal((await start().round()).fetched, 3);
+    assert.deepEqual([errors.length, state.cursor(syncKeyOf(box.address), "INBOX")?.last_uid], [1, 1]);
+
+    store.put = put;
+    await box.deliverMany([sampleMail(), sampleMail()], daysAgo(1));
+    const stopped = start({ triage: () => (void stopped.sync.stop(), VERDICT) });
+    await stopped.round();
+    assert.deepEqual([all().length, (await start().round()).triaged], [6, 2]);
+  });
+
+  test("the cursor passes no mail that a power cut could still take", async () => {
+    const { box, store, rawStore, state, start } = await setUp();
+    await box.deliver(sampleMail());
+    store.flush = rawStore.flush = () => assert.fail("disk gone");
+    assert.deepEqual((await start().round()).failed.slice(0, 1), [`${box.address}/INBOX`]);
+    assert.equal(state.cursor(syncKeyOf(box.address), "INBOX")?.last_uid, 0);
+  });
+
   test("what a person decides while the model thinks holds", async () => {
     const { box, store, handed, start, stored } = await setUp();
     await box.deliver(sampleMail({ messageId: "<a@x>" }));

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { Resolver } from "node:dns/promises";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -49,6 +50,24 @@ test(
     );
   },
 );
+
+test("an owner learns an address's provider, from public DNS where the system's fails, and without any", async (t) => {
+  const server = await startTestServer(t);
+  t.mock.method(Resolver.prototype, "resolveMx", async function (this: Resolver, domain: string) {
+    if (domain !== "shop.example" || !this.getServers().includes("223.5.5.5")) throw new Error("ESERVFAIL");
+    return [{ exchange: "mxbiz1.qq.com.", priority: 5 }];
+  });
+  const detect = (address: string, person = server.owner) => person.post("/v1/mailboxes/detect", { address });
+
+  assert.partialDeepStrictEqual(await dataOf(detect("Care@Shop.example")), {
+    domain: "shop.example",
+    mx_hosts: ["mxbiz1.qq.com"],
+    preset: { id: "tencent_exmail", imap_host: "imap.exmail.qq.com", imap_port: 993 },
+  });
+  assert.partialDeepStrictEqual(await dataOf(detect("a@gmail.com")), { preset: { id: "gmail" } });
+  assert.deepEqual(await dataOf(detect("a@own.example")), { domain: "own.example", mx_hosts: [] });
+  assert.equal((await detect("a@gmail.com", await server.addPerson())).status, 403);
+});
 
 test("purging, erasing and pruning each remove their own mail and no other", NEEDS_DOVECOT, async (t) => {
   const server = await startTestServer(t);

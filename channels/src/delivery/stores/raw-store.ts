@@ -21,7 +21,7 @@ export interface RawRecord extends RawInput {
   secrets_scrubbed: boolean;
 }
 
-export type RawStore = Pick<SqliteRawStore, "put" | "get" | "erase">;
+export type RawStore = Pick<SqliteRawStore, "put" | "get" | "erase" | "transaction" | "flush">;
 
 interface RawRow extends Pick<RawRecord, "ref" | "channel" | "kind" | "stored_at"> {
   secrets_scrubbed: number;
@@ -110,6 +110,16 @@ export class SqliteRawStore {
   /** Erases what was stored before an ISO time. */
   prune(before: string): number {
     return this.store.prepare("DELETE FROM raw_records WHERE stored_at < ?").run(before).changes;
+  }
+
+  /** Keeps everything that `fn` writes, or nothing. */
+  transaction<T>(fn: () => T): T {
+    return this.store.transaction(fn);
+  }
+
+  /** What has been written so far outlasts a power cut. */
+  flush(): void {
+    this.store.flush();
   }
 
   rekey(newKey: Uint8Array): number {

@@ -32,6 +32,15 @@ export async function uidsReceivedIn(client: ImapClient, since_ms: number, befor
     .map(({ uid }) => uid);
 }
 
+/** The first of the UIDs, as many as weigh `most_bytes` together, and at least one. */
+export async function uidsWeighing(client: ImapClient, uids: readonly number[], most_bytes: number): Promise<number[]> {
+  if (uids.length <= 1) return [...uids];
+  const weighed = await client.fetchAll(`${uids[0]}:${uids.at(-1)}`, { uid: true, size: true }, BY_UID);
+  const sizes = new Map(weighed.map(({ uid, size }) => [uid, size]));
+  let bytes = 0;
+  return uids.filter((uid, index) => (bytes += sizes.get(uid) ?? 0) <= most_bytes || index === 0);
+}
+
 export async function fetchMails(client: ImapClient, mailbox: string, uids: readonly number[]): Promise<RawEmail[]> {
   if (uids.length === 0) return [];
   const wanted = new Set(uids);

@@ -5,12 +5,21 @@ import {
   INBOX,
   SEEN,
   type FolderInfo,
+  type FolderStart,
   type MailHealth,
   type MailSource,
   type RawEmail,
 } from "../mail-source.ts";
 import { withImap, type ImapClient, type ImapOptions } from "./imap-client.ts";
-import { BY_UID, fetchMails, intoFolder, searchAround, searchUids, uidsReceivedIn } from "./imap-commands.ts";
+import {
+  BY_UID,
+  fetchMails,
+  intoFolder,
+  searchAround,
+  searchUids,
+  uidsReceivedIn,
+  uidsWeighing,
+} from "./imap-commands.ts";
 
 export const DEFAULT_SENT_FOLDERS: readonly string[] = [
   "Sent",
@@ -22,6 +31,8 @@ export const DEFAULT_SENT_FOLDERS: readonly string[] = [
 ];
 
 const FETCH_FAILED = "IMAP 拉取失败";
+/** A batch is held in memory whole, so one of large mails is cut short. */
+const BATCH_BYTES = 32 * 1024 * 1024;
 const READ_ONLY = { readOnly: true };
 
 /** One folder of an IMAP mailbox. Every operation has a connection of its own, and nothing is kept between two. */
@@ -48,7 +59,10 @@ export class ImapMailSource implements MailSource {
       const waiting = found.filter((uid) => uid > since_uid);
       const mails: RawEmail[] = [];
       while (mails.length < limit && waiting.length > 0) {
-        mails.push(...(await fetchMails(client, this.mailbox, waiting.splice(0, limit - mails.length))));
+        const wanted = waiting.splice(0, limit - mails.length);
+        const uids = await uidsWeighing(client, wanted, BATCH_BYTES);
+        mails.push(...(await fetchMails(client, this.mailbox, uids)));
+        if (uids.length < wanted.length) break;
       }
       return mails;
     });
@@ -66,13 +80,13 @@ export class ImapMailSource implements MailSource {
     });
   }
 
-  lastUidBefore(time: string): Promise<number> {
+  startAt(time: string): Promise<FolderStart> {
     return withImap(this.options, FETCH_FAILED, async (client) => {
-      const { uidNext, exists } = await client.mailboxOpen(this.mailbox, READ_ONLY);
-      if (exists === 0) return 0;
-      const [first] = await searchAround(client, Date.parse(time));
+      const { uidValidity, uidNext, exists } = await client.mailboxOpen(this.mailbox, READ_ONLY);
+      const [first] = exists === 0 ? [] : await searchAround(client, Date.parse(time));
       // Some servers don't tell the next UID.
-      return (first ?? (uidNext || 1)) - 1;
+      const last_uid = exists === 0 ? 0 : (first ?? (uidNext || 1)) - 1;
+      return { uid_validity: Number(uidValidity ?? 0), last_uid, at_end: first === undefined };
     });
   }
 

@@ -1,4 +1,5 @@
 import { scanFolder } from "../folder-scan.ts";
+import type { RawEmail } from "../mail-source.ts";
 import { isHistorical } from "../mailbox-actions.ts";
 import { rawEmailOfRecord } from "../parsing/raw-copy.ts";
 import { claimScan, type ScanLease } from "../scan-lease.ts";
@@ -6,6 +7,9 @@ import { Backfills, DEFAULT_BACKFILL_DAYS } from "./backfills.ts";
 import { MailIntake, type Round } from "./mail-intake.ts";
 import type { MailboxSyncOptions, SyncAccount, SyncReport } from "./sync-options.ts";
 import { TriageRetries } from "./triage-retries.ts";
+
+/** The process does nothing else while these are written. */
+const MAILS_PER_COMMIT = 50;
 
 /** The key of a mailbox's cursors, faults and lease. The channel poll has its own, under the bare address. */
 export const syncKeyOf = (address: string): string => `msg:${address}`;
@@ -85,12 +89,28 @@ export class MailboxSync {
       source: account.sourceOf(folder),
       at: clock.now(),
       first_since: new Date(floor_ms).toISOString(),
-      handle: (raw) =>
-        this.intake.take(round, { ...raw, mailbox: folder }, { historical: isHistorical(raw, account), floor_ms }),
+      beforeBatch: (mails) => this.storeHistory(round, lease, mails, floor_ms),
+      handle: (raw) => this.intake.take(round, raw, { historical: isHistorical(raw, account), floor_ms }),
+      afterBatch: () => this.flush(),
       onRebuilt: () => this.forgetUids(account.address, folder),
       onError: (error) => on_error?.(error),
       onFault: (recorded) => on_folder_fault?.({ account: account.address, ...recorded }),
     });
+  }
+
+  /** Only history is stored ahead: what a new mail sets in motion finds the store as it was when that mail came. */
+  private async storeHistory(round: Round, lease: ScanLease, mails: RawEmail[], floor_ms: number): Promise<void> {
+    const history = mails.filter((raw) => isHistorical(raw, round.account));
+    while (history.length > 0) {
+      lease.renew();
+      await this.intake.storeAhead(round, history.splice(0, MAILS_PER_COMMIT), floor_ms);
+    }
+  }
+
+  /** A cursor is written through to the disk and these two stores are not. It must not outlast the mail that it has passed. */
+  private flush(): void {
+    this.options.rawStore?.flush();
+    this.options.store.flush();
   }
 
   /** The old UIDs may name other mail now, which a flag or a move would hit. Mail that is still there gets its new one. */

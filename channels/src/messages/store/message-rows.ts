@@ -8,13 +8,18 @@ export interface MessageRow {
 }
 
 const PUT = `
-  INSERT INTO messages (id, workspace_id, source, account, message_id, folder, folder_kind, thread_id, date_ms, read,
-    starred, route, claim, triage_retry, media_v, received_ms, json)
+  INSERT INTO messages (id, workspace_id, source, account, message_id, received_ms,
+    folder, folder_kind, thread_id, date_ms, read, triage_retry, media_v, starred, route, claim, json)
   VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
   ON CONFLICT (id) DO UPDATE SET folder = excluded.folder, folder_kind = excluded.folder_kind,
     thread_id = excluded.thread_id, date_ms = excluded.date_ms, read = excluded.read, starred = excluded.starred,
     route = excluded.route, claim = excluded.claim, triage_retry = excluded.triage_retry, media_v = excluded.media_v,
     json = excluded.json`;
+
+/** An update rewrites the index of every column that it names, changed or not. Most, such as a verdict, leave these as they are. */
+const PUT_IN_PLACE = `
+  UPDATE messages SET starred = ?, route = ?, claim = ?, json = ?
+  WHERE id = ? AND (folder, folder_kind, thread_id, date_ms, read, triage_retry, media_v) = (?, ?, ?, ?, ?, ?, ?)`;
 
 /** Between records and the rows of the table `messages`. A row that the key doesn't open counts as absent. */
 export class MessageRows {
@@ -26,26 +31,28 @@ export class MessageRows {
   }
 
   put(record: MessageRecord): void {
-    const { id, flags, triage, triage_failure } = record;
-    this.statement(PUT).run(
-      id,
-      record.workspace_id,
-      record.source ?? "email",
-      record.account,
-      record.message_id ?? null,
-      record.folder,
-      record.folder_kind,
-      record.thread_id,
+    const { id, folder, folder_kind, thread_id, flags, route, triage, triage_failure, media_v = 1 } = record;
+    const triage_retry = !triage && triage_failure !== undefined && !triage_failure.gave_up;
+    const indexed = [
+      folder,
+      folder_kind,
+      thread_id,
       messageTime(record),
       Number(flags.read),
+      Number(triage_retry),
+      media_v,
+    ];
+    const unindexed = [
       Number(flags.starred),
-      record.route,
+      route,
       claimOf(record) ?? null,
-      Number(!triage && triage_failure !== undefined && !triage_failure.gave_up),
-      record.media_v ?? 1,
-      Date.parse(record.received_at) || 0,
       this.file.sealer.enc("messages", id, "json", record),
-    );
+    ];
+    if (this.statement(PUT_IN_PLACE).run(...unindexed, id, ...indexed).changes > 0) return;
+
+    const { workspace_id, source = "email", account, message_id = null, received_at } = record;
+    const fixed = [id, workspace_id, source, account, message_id, Date.parse(received_at) || 0];
+    this.statement(PUT).run(...fixed, ...indexed, ...unindexed);
   }
 
   /** Oldest first. The condition must be the store's own text. */

@@ -226,6 +226,10 @@ export class SqliteMessageStore {
     if (!this.trustedSenders().includes(address)) this.trustedRows.put({ id: randomUUID(), address });
   }
 
+  distrustSender(address: string): void {
+    for (const row of this.trustedRows.list()) if (row.address === address) this.trustedRows.remove(row.id);
+  }
+
   /** The latest first. */
   drafts(): MessageDraft[] {
     return this.draftRows.list().sort((a, b) => Date.parse(b.updated_at) - Date.parse(a.updated_at));
@@ -285,6 +289,11 @@ export class SqliteMessageStore {
   /** Keeps everything that `fn` writes, or nothing. */
   transaction<T>(fn: () => T): T {
     return this.file.transaction(fn);
+  }
+
+  /** What has been written so far outlasts a power cut. */
+  flush(): void {
+    this.file.flush();
   }
 
   /** Seals everything that can be read with a new key, and gives the number of rows. */

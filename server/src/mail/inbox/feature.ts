@@ -79,6 +79,7 @@ export const inbox: Feature<Inbox, InboxSlots> = defineFeature<Inbox, InboxSlots
     "approval.decided": (module, { subject }) => subject && module.followCard(subject.id),
     "approval.applied": (module, { subject }) => subject && module.followCard(subject.id),
   },
+  erase: (module, { subject }) => module.erase(subject),
   assistant: {
     tools: (brand) => [companyFactTool(() => brand.use(inbox))],
     inbound: (brand) => ({ promptLines: (actor) => inboundPromptLines(brand, actor) }),

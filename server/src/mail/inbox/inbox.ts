@@ -27,6 +27,7 @@ import type { InboxSlots } from "./slots.ts";
 import { CHATTER_FILE_FORM, createChatterScreen } from "./sorting/chatter-screen.ts";
 import { threadContextLines } from "./sorting/prompts.ts";
 import { createSorting } from "./sorting/sorting.ts";
+import { eraseAddress } from "./upkeep/erasure.ts";
 import { pruneMail, sandboxDetached } from "./upkeep/retention.ts";
 import { createUpkeep } from "./upkeep/upkeep.ts";
 
@@ -45,6 +46,7 @@ export interface Inbox {
   followCard(card_id: string): Promise<void>;
   /** Gives the number of conversations that it deleted. */
   prune(now: string): number;
+  erase(address: string): Promise<number>;
 }
 
 const MOST_UNCLAIMED = 200;
@@ -130,6 +132,7 @@ export async function createMessages(brand: Brand, slots: InboxSlots): Promise<I
       await upkeep.followSpamCard(card);
       await followUp.settle(card.id);
     },
+    erase: (address) => eraseAddress(store, held, address),
     prune(now) {
       sandboxDetached(context);
       return pruneMail(context, now, (thread_id) => ![undefined, "stopped"].includes(followUp.of(thread_id)?.state))

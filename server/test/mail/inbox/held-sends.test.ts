@@ -157,3 +157,34 @@ test("a mail that was ordered in a chat waits out the window on its pending card
   await passBeats(server, 3);
   assert.deepEqual([sent().length, await heldOf(owner)], [2, []]);
 });
+
+test("an erasure takes an address out of drafts, holds and rules, but lifts no block", NEEDS_DOVECOT, async (t) => {
+  const { server, owner, send, sent, pass } = await startInbox(t, world());
+  const { messages: store } = await mailOf(server);
+  const [ann, bob] = ["ann@customer.example", "bob@customer.example"];
+  for (const mail of [TO_ANN, { ...TO_ANN, to: [{ email: bob }], cc: [{ email: "Ann@customer.example" }] }]) {
+    await dataOf(owner.post("/v1/messages/drafts", mail));
+    await send(mail);
+  }
+  store.putSenderRule({ id: "handed", sender: ann, route: "support" });
+  store.putSenderRule({ id: "blocked", sender: bob, kind: "marketing" });
+  const deleted = { deleted_by: owner.person_id, deleted_at: server.now() };
+  store.putDeletedSenderRule({ rule: { id: "deleted", sender: ann }, ...deleted });
+  store.trustSender(ann);
+
+  const erase = (subject: string) => dataOf(owner.post<{ status: string }>("/v1/privacy/erase", { subject }));
+  assert.notEqual((await erase(ann)).status, "partial");
+  await pass(UNDO_WINDOW_MS);
+  assert.deepEqual(sent(), []);
+  const kept = [store.drafts(), store.heldSends(), store.senderRules(), store.deletedSenderRules()];
+  assert.deepEqual(
+    kept.map(({ length }) => length),
+    [1, 1, 1, 0],
+  );
+  assert.doesNotMatch(JSON.stringify([kept, store.trustedSenders()]), /ann@/i);
+
+  const [held = assert.fail("No hold")] = store.heldSends();
+  store.putHeldSend({ ...held, state: "sending" });
+  assert.equal((await erase(bob)).status, "partial");
+  assert.deepEqual([store.drafts(), store.heldSends().length, store.senderRules()[0]?.id], [[], 1, "blocked"]);
+});

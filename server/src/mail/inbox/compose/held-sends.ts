@@ -59,8 +59,7 @@ export class HeldSends {
   async undo(id: string): Promise<{ input: ComposeInput; card?: true }> {
     const { store, brand } = this.context;
     const held = store.getHeldSend(id);
-    if (!held || held.state === "sending" || this.releasing.has(id) || (held.state === "queued" && this.hasBegun(held)))
-      throw new ApiError("conflict", "这封已经发出去了，撤不回来了。");
+    if (!held || this.mayHaveLeft(held)) throw new ApiError("conflict", "这封已经发出去了，撤不回来了。");
     // Before any wait, so that nothing releases it meanwhile.
     store.deleteHeldSend(id);
     clearTimeout(this.timers.get(id));
@@ -68,6 +67,16 @@ export class HeldSends {
     if (!held.card) return { input: held.input };
     await (await brand.use(runs)).directAsk.held.undo(gateRowOf(held));
     return { input: held.input, card: true };
+  }
+
+  mayHaveLeft(held: HeldSend): boolean {
+    return held.state === "sending" || this.releasing.has(held.id) || (held.state === "queued" && this.hasBegun(held));
+  }
+
+  /** It stays for its sender, who is told, and is never released. */
+  fail(held: HeldSend, error: string): void {
+    this.context.store.putHeldSend({ ...held, state: "failed", error });
+    this.tellSender(held, error);
   }
 
   /** Releases what is due, and brings every hold that is under way in step with its outbox row. */
@@ -166,11 +175,6 @@ export class HeldSends {
       if (input.draft_id !== undefined) store.deleteDraft(input.draft_id);
     });
     if (row.warning) this.tellSender(held, row.warning);
-  }
-
-  private fail(held: HeldSend, error: string): void {
-    this.context.store.putHeldSend({ ...held, state: "failed", error });
-    this.tellSender(held, error);
   }
 
   private tellSender({ id, person_id, input }: HeldSend, what: string): void {
