@@ -3,11 +3,12 @@ export function canonicalJson(value: unknown): string {
   if (!hasJsonForm(value)) return "null";
   if (typeof value !== "object" || value === null) return JSON.stringify(value);
   if (Array.isArray(value)) return `[${Array.from(value, canonicalJson).join(",")}]`;
-  const members = Object.entries(value)
-    .filter(([, member]) => hasJsonForm(member))
-    .sort(([a], [b]) => (a < b ? -1 : 1))
-    .map(([key, member]) => `${JSON.stringify(key)}:${canonicalJson(member)}`);
-  return `{${members.join(",")}}`;
+  let members = "";
+  for (const key of Object.keys(value).sort()) {
+    const member = (value as Record<string, unknown>)[key];
+    if (hasJsonForm(member)) members += `${members && ","}${JSON.stringify(key)}:${canonicalJson(member)}`;
+  }
+  return `{${members}}`;
 }
 
 function hasJsonForm(value: unknown): boolean {

@@ -38,6 +38,7 @@ export const EVENT_LOG_MIGRATIONS: readonly Migration[] = [
 ];
 
 const PAGE = 1_000;
+const HASH_COLUMN = EVENT_COLUMNS.indexOf("hash");
 
 export interface EventLogOptions {
   /** The file. Without one the log lives in memory. */
@@ -56,6 +57,8 @@ export class SqliteEventLog {
   private readonly lastEvent: SyncStatement<{ id: string; hash: string }>;
   private readonly findEmitted: SyncStatement<EventRow>;
   private readonly noteEmitted: SyncStatement;
+  /** By workspace, the hash that its next event follows. It spares each append a read transaction. */
+  private readonly lastHashes = new Map<string, string>();
   private readonly watchers = new Set<(event: EventEnvelope) => void>();
 
   constructor({ dbPath, clock = systemClock, random = Math.random }: EventLogOptions = {}) {
@@ -79,23 +82,34 @@ export class SqliteEventLog {
     assertEventInput(input);
     const { workspace_id, id } = input;
     if (id === undefined) return this.write(input);
-    return this.store.transaction(() => {
-      const known = this.findEmitted.get(workspace_id, id);
-      if (known) return toEnvelope(known);
-      const event = this.write(input);
-      this.noteEmitted.run(workspace_id, id, event.id);
-      return event;
-    });
+    try {
+      return this.store.transaction(() => this.writeOnce(input, id));
+    } catch (error) {
+      // The event may have been written and rolled back.
+      this.lastHashes.delete(workspace_id);
+      throw error;
+    }
+  }
+
+  private writeOnce(input: EventInput, emitted_id: string): EventEnvelope {
+    const known = this.findEmitted.get(input.workspace_id, emitted_id);
+    if (known) return toEnvelope(known);
+    const event = this.write(input);
+    this.noteEmitted.run(input.workspace_id, emitted_id, event.id);
+    return event;
   }
 
   private write(input: EventInput): EventEnvelope {
-    const prev_hash = this.lastEvent.get(input.workspace_id)?.hash;
+    const { workspace_id } = input;
+    const prev_hash = this.lastHashes.get(workspace_id) ?? this.lastEvent.get(workspace_id)?.hash;
     if (input.prev_hash !== undefined && input.prev_hash !== prev_hash) {
       throw invalidInput("prev_hash is not the hash of the workspace's last event");
     }
     const at = this.clock.now();
     const event = buildEnvelope(input, { id: this.nextId(at), at, prev_hash });
-    this.insert.run(...insertParams(event));
+    const values = insertParams(event);
+    this.insert.run(...values);
+    this.lastHashes.set(workspace_id, String(values[HASH_COLUMN]));
     for (const watcher of this.watchers) watcher(event);
     return event;
   }

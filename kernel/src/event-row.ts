@@ -156,6 +156,10 @@ export function toEnvelope(row: EventRow): EventEnvelope {
 }
 
 function present<Member extends string>(members: Record<Member, string | null>): { [Name in Member]?: string } {
-  const found = Object.entries(members).filter(([, value]) => value !== null);
-  return Object.fromEntries(found) as { [Name in Member]?: string };
+  const found: { [Name in Member]?: string } = {};
+  for (const name in members) {
+    const value = members[name];
+    if (value !== null) found[name] = value;
+  }
+  return found;
 }

@@ -141,6 +141,17 @@ test("an event that its emitter repeats is stored once", () => {
   reopened.close();
 });
 
+test("an event that was rolled back is no link of the chain", () => {
+  const log = new SqliteEventLog({ dbPath, clock });
+  log.append(event());
+  tamper("CREATE TRIGGER full_disk BEFORE INSERT ON emitted_events BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  assert.throws(() => log.append(event({ id: "evt_1" })), /disk full/);
+  log.append(event());
+  assert.equal(log.readSync({ workspace_id: "w1" }).length, 2);
+  assert.deepEqual(log.verifyChain("w1"), { ok: true });
+  log.close();
+});
+
 test("a log goes on where it ended, even when the clock was set back in between", () => {
   const before = new SqliteEventLog({ dbPath, clock });
   const last = before.append(event());

@@ -19,6 +19,7 @@ export {
 export { adoptionLowerBound, type DecisionOutcome, type PromotionSuggestion } from "./automation/levels.ts";
 export {
   BUNDLED_ROLES,
+  bundledPosition,
   bundledPositionOfRole,
   dutiesWith,
   dutyHas,

@@ -1,14 +1,17 @@
 import { dataOf, startTestServer } from "@plenvaro/server/testing";
 import type { Measure } from "../measure.ts";
 
-/** From the upload until every row is in force, on a new server. */
-async function timeToImport(rows: number): Promise<number> {
+/** From the upload until every row is in force, on a new server. After `questions` rows the next product begins. */
+async function timeToImport(rows: number, questions = rows): Promise<number> {
   const endings: (() => unknown)[] = [];
   const server = await startTestServer({ after: (end) => void endings.push(end) });
   async function importSheet(name: string, count: number): Promise<void> {
-    const lines = Array.from({ length: count }, (_, n) => `${name} 的第 ${n} 个问题？,请看说明书第 ${n} 页。`);
+    const lines = Array.from(
+      { length: count },
+      (_, n) => `${name} 的第 ${n % questions} 个问题？,请看说明书第 ${n} 页。,L${Math.floor(n / questions)}`,
+    );
     const body = new FormData();
-    body.set("file", new File([["问题,答案", ...lines].join("\n")], `${name}.csv`));
+    body.set("file", new File([["问题,答案,型号", ...lines].join("\n")], `${name}.csv`));
     const answer = await server.owner.fetch("/v1/knowledge/uploads", { method: "POST", body });
     const { import_id } = ((await answer.json()) as { data: { import_id: string } }).data;
     const jobNow = () =>
@@ -32,5 +35,10 @@ export const measures: Measure[] = [
     name: "importing 5,000 FAQ rows, against importing 500",
     limit: 15,
     prepare: () => ({ ratio: async () => (await timeToImport(5000)) / (await timeToImport(500)) }),
+  },
+  {
+    name: "importing 25 questions for 200 products, against for 20",
+    limit: 15,
+    prepare: () => ({ ratio: async () => (await timeToImport(5000, 25)) / (await timeToImport(500, 25)) }),
   },
 ];

@@ -1,4 +1,4 @@
-import type { Store } from "@plenvaro/core";
+import { placesFor, type Store } from "@plenvaro/core";
 import type { Lesson, LessonEvidence, LessonSignal, LessonStatus } from "../lesson.ts";
 
 export interface LessonFilter {
@@ -26,7 +26,6 @@ type LessonRow = Omit<Lesson, "applies_to" | "proposed_at" | "evidence" | "runs"
   Record<"section_id" | "proposed_at", string | null>;
 
 const TABLE = "learning_lessons";
-const NO_LIMIT = -1;
 
 /** A lesson whose text or evidence can't be unsealed is left out of every answer. */
 export class SqliteLearningStore {
@@ -55,21 +54,25 @@ export class SqliteLearningStore {
 
   /** By id, which is oldest first. */
   list(filter: LessonFilter): Lesson[] {
-    const { workspace_id, assignment_ids, status, skill, signal, updated_since, after, limit = NO_LIMIT } = filter;
+    const { workspace_id, assignment_ids, status, skill, signal, updated_since, after, limit } = filter;
+    const statuses = status && [status].flat();
     const conditions = Object.entries({
       "workspace_id = ?": workspace_id,
-      "assignment_id IN (SELECT value FROM json_each(?))": assignment_ids && JSON.stringify(assignment_ids),
-      "status IN (SELECT value FROM json_each(?))": status && JSON.stringify([status].flat()),
+      [`assignment_id IN (${placesFor(assignment_ids ?? [])})`]: assignment_ids,
+      [`status IN (${placesFor(statuses ?? [])})`]: statuses,
       "skill = ?": skill,
       "signal = ?": signal,
       "updated_at >= ?": updated_since,
       "id > ?": after,
     }).flatMap(([sql, value]) => (value === undefined ? [] : { sql, value }));
     const where = conditions.map(({ sql }) => sql).join(" AND ");
-    return this.db
-      .prepare<LessonRow>(`SELECT * FROM ${TABLE} WHERE ${where} ORDER BY id LIMIT ?`)
-      .all(...conditions.map(({ value }) => value), limit)
-      .flatMap((row) => this.toLesson(row) ?? []);
+    const query = `SELECT * FROM ${TABLE} WHERE ${where} ORDER BY id`;
+    const values = conditions.flatMap(({ value }) => value);
+    const rows =
+      limit === undefined
+        ? this.db.prepare<LessonRow>(query).all(...values)
+        : this.db.prepare<LessonRow>(`${query} LIMIT ?`).all(...values, limit);
+    return rows.flatMap((row) => this.toLesson(row) ?? []);
   }
 
   countByStatus(workspace_id: string): { status: LessonStatus; count: number }[] {

@@ -47,7 +47,7 @@ function digestOf(tools: readonly ToolSpec[]): ToolsetDigest {
   const rows = sorted.map(({ name, description, input_schema }) => ({
     name,
     desc_chars: description.length,
-    chars: name.length + description.length + (input_schema ? canonicalJson(input_schema).length : 0),
+    chars: name.length + description.length + (input_schema ? JSON.stringify(input_schema).length : 0),
   }));
   return {
     fp: sha256Hex(canonical.join("\n")).slice(0, 12),

@@ -35,10 +35,18 @@ export function estimateInputTokens(
   let chars = 0;
   for (const { role, content, name = "" } of messages)
     chars += role.length + chatContentText(content).length + name.length;
-  for (const { name, description, input_schema = null } of tools) {
-    chars += name.length + description.length + JSON.stringify(input_schema).length;
-  }
+  for (const tool of tools) chars += toolChars(tool);
   return Math.ceil(chars / chars_per_token);
+}
+
+/** Every step of a run is estimated with the same tools, and their schemas are most of the request. */
+const charsByTool = new WeakMap<ToolSpec, number>();
+
+function toolChars(tool: ToolSpec): number {
+  const { name, description, input_schema = null } = tool;
+  const chars = charsByTool.get(tool) ?? name.length + description.length + JSON.stringify(input_schema).length;
+  charsByTool.set(tool, chars);
+  return chars;
 }
 
 export function estimateTextTokens(text: string, chars_per_token = DEFAULT_CHARS_PER_TOKEN): number {

@@ -54,7 +54,17 @@ function loadRole(file: string): RoleDefinition {
 
 /** The packaged position templates, by file name. */
 export function loadBundledPositions(directory = BUNDLED_POSITIONS_DIRECTORY): PositionTemplate[] {
-  return documentsIn(directory).map((file) => cachedBundled(file, () => positionFromDocument(readYaml(file), file)));
+  return documentsIn(directory).map(loadPosition);
+}
+
+/** One packaged template, without the cost of reading them all. Its file is named after it. */
+export function bundledPosition(id: string): PositionTemplate | undefined {
+  const file = documentsIn(BUNDLED_POSITIONS_DIRECTORY).find((path) => basename(path, ".yml") === id);
+  return file === undefined ? undefined : loadPosition(file);
+}
+
+function loadPosition(file: string): PositionTemplate {
+  return cachedBundled(file, () => positionFromDocument(readYaml(file), file));
 }
 
 /** The template that is a role's home: the only one that has it, or else the only one that has it as a default. */

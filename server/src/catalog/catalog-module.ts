@@ -22,12 +22,15 @@ import { promotedEntryOf } from "./promotion.ts";
 export interface CatalogModule extends CatalogPort, CatalogListPort {
   /** What the company or this person has that may do the job already. */
   existingTools(person_id: string, text: string): Promise<ExistingTool[]>;
+  /** The pairs of look-alikes in which this person has a share, and for which nobody gave a reason. */
+  doubledWork(person_id: string): Promise<JsonObject[]>;
   /** Does nothing for any other card than an approved promotion. */
   applyPromotion(card_id: string): void;
 }
 
 /** A request is a sentence and a title is not, so they have fewer words in common than two titles. */
 const TOOL_THRESHOLD = 0.5;
+const PAIRS_IN_REVIEW = 5;
 
 export async function createCatalogModule(brand: Brand, slots: CatalogSlots): Promise<CatalogModule> {
   const { id: workspace_id, server, clock } = brand;
@@ -100,6 +103,14 @@ export async function createCatalogModule(brand: Brand, slots: CatalogSlots): Pr
         .flatMap((kind) => findSimilar({ workspace_id, kind, title, threshold: TOOL_THRESHOLD }, usable))
         .sort((a, b) => b.similarity - a.similarity)
         .map(({ entry }) => ({ id: entry.id, title: entry.title }));
+    },
+    async doubledWork(person_id) {
+      const unexplained = (await entries()).filter(({ reason_for_duplicate }) => reason_for_duplicate === undefined);
+      const named = ({ id, title, owner }: CatalogEntry) => ({ id, title, owner });
+      return findDuplicates(unexplained)
+        .filter(({ a, b }) => a.owner === person_id || b.owner === person_id)
+        .slice(0, PAIRS_IN_REVIEW)
+        .map(({ a, b, similarity }) => ({ a: named(a), b: named(b), similarity }));
     },
     applyPromotion(card_id) {
       const card = brand.cards.get(card_id);

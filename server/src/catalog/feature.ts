@@ -6,6 +6,7 @@ import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { cards } from "../cards/feature.ts";
 import { schedule } from "../schedule/feature.ts";
 import { secretary } from "../secretary/feature.ts";
+import { work } from "../work/feature.ts";
 import { workstation } from "../workstation/feature.ts";
 import type { CatalogModule } from "./catalog-module.ts";
 import { applyingPromotions } from "./promotion.ts";
@@ -25,6 +26,7 @@ export const catalog: Feature<CatalogModule, CatalogSlots> = defineFeature<Catal
     server.shared(workstation).catalog = catalogOf;
     server.shared(secretary).existingTools = async (brand, person_id, text) =>
       (await catalogOf(brand)).existingTools(person_id, text);
+    server.shared(work).duplicates = async (brand, { person_id }) => (await catalogOf(brand)).doubledWork(person_id);
     server.shared(cards).wrapBus((bus) => applyingPromotions(bus, (id) => catalogOf(server.brands.forWorkspace(id))));
     return { sources: [] };
   },

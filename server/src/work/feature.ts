@@ -48,8 +48,8 @@ export const work: Feature<WorkModule, WorkSlots> = defineFeature<WorkModule, Wo
     ];
   },
   jobs: {
-    "idle-todos": { everyMs: DAY_MS, run: (module) => module.work.sweepIdleTodos() },
-    "overdue-handoffs": { everyMs: DAY_MS, run: ({ handoffs }) => handoffs.sweep() },
+    "idle-todos": { title: "看看搁着没动的待办", everyMs: DAY_MS, run: (module) => module.work.sweepIdleTodos() },
+    "overdue-handoffs": { title: "退回过期没人接的交接", everyMs: DAY_MS, run: ({ handoffs }) => handoffs.sweep() },
   },
   listeners: {
     "approval.decided": ({ handoffs }, event) => handoffs.onDecided(event),

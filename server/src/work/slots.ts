@@ -1,6 +1,6 @@
 import type { CalendarLayer } from "@plenvaro/api";
 import type { Actor, JsonObject } from "@plenvaro/contracts";
-import type { CalendarSources, ReviewKind, TimeRange } from "@plenvaro/work";
+import type { CalendarSources, TimeRange } from "@plenvaro/work";
 import type { Brand } from "../assembly/brand.ts";
 import type { OrderFacts } from "./planning/goal-metrics.ts";
 import type { RunManagerSlot } from "./run-manager-port.ts";
@@ -15,8 +15,8 @@ export interface WorkSlots extends RunManagerSlot {
   orders?: (brand: Brand, actor: Actor, created: TimeRange) => Promise<readonly OrderFacts[] | undefined>;
   /** The zone in which weeks and months of reviews begin, where it isn't the brand's. */
   reportTz?: (brand: Brand) => string | undefined;
-  /** Work that was done twice. */
-  duplicates?: (brand: Brand, kind: Exclude<ReviewKind, "day">) => Promise<JsonObject[]>;
+  /** Work that is done twice, and that the person has a share in. For the reviews of a week and of a month. */
+  duplicates?: (brand: Brand, actor: Actor) => Promise<JsonObject[]>;
   /** Further sections of a weekly review, by name. */
   digests?: (brand: Brand, actor: Actor, period: TimeRange) => Promise<JsonObject>;
   /** What the agents learned from the person's work. */

@@ -1,9 +1,12 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { CatalogEntry } from "@plenvaro/api";
+import { membersOf } from "@plenvaro/contracts/cards";
 import { addressedToHolder } from "../../src/schedule/holder-card.ts";
 import { secretary } from "../../src/secretary/feature.ts";
-import { dataOf, startTestServer } from "../../src/testing/index.ts";
+import { dataOf, startTestServer, type Caller } from "../../src/testing/index.ts";
+import { work } from "../../src/work/feature.ts";
+import { brandOf } from "../runs/run-kit.ts";
 import { AT_NINE, decide, setTask } from "./kit.ts";
 
 test("a second schedule like the first is refused, and made with a reason that the catalogue shows", async (t) => {
@@ -36,6 +39,20 @@ test("a second schedule like the first is refused, and made with a reason that t
   assert.equal(await pairs(), 0);
   await dataOf(member.delete(`/v1/catalog/${second}/supersede`));
   assert.equal(await pairs(), 1);
+});
+
+test("a week's review names the person's own look-alikes, unless somebody said why both are needed", async (t) => {
+  const server = await startTestServer(t);
+  const [{ owner }, member] = [server, await server.addPerson()];
+  const first = await setTask(owner, "每天检查库存");
+  await setTask(owner, "每天检查一下库存", { duplicate_ack: { reason: "这条看的是欧洲仓的库存" } });
+  const renamed = await setTask(owner, "写广告日报");
+  await dataOf(owner.patch(`/v1/schedules/${renamed.id}`, { title: "每天检查库存" }));
+  const { reviewAsOf } = await brandOf(server).use(work);
+  const foundFor = async (person: Caller) => (await reviewAsOf(person, "week", server.now())).duplicates;
+  const ids = (await foundFor(owner))?.map(({ a, b }) => [membersOf(a).id, membersOf(b).id]);
+  assert.deepEqual(ids, [[`schedule:${first.id}`, `schedule:${renamed.id}`]]);
+  assert.equal(await foundFor(member), undefined);
 });
 
 test("a colleague's secretary knows a personal schedule once a card has made it the company's", async (t) => {

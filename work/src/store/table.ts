@@ -1,4 +1,4 @@
-import type { FilterColumns, SqlParameter, Store, StoredRecords, SyncStatement } from "@plenvaro/core";
+import type { FilterColumns, SqlParameter, Store, StoredRecords } from "@plenvaro/core";
 
 /** A piece of the store's own SQL, with the values that it binds. */
 export type Condition = readonly [sql: string, ...parameters: SqlParameter[]];
@@ -25,7 +25,6 @@ export class Table<Item extends { id: string }> {
   private readonly file: Store;
   private readonly name: string;
   private readonly records: StoredRecords<Item, FilterColumns>;
-  private readonly statements = new Map<string, SyncStatement<unknown>>();
 
   constructor(file: Store, name: string, columnsOf: (record: Item) => FilterColumns) {
     this.file = file;
@@ -52,9 +51,10 @@ export class Table<Item extends { id: string }> {
 
   rows<Row>(select: string, conditions: Conditions, order: string, limit?: number): Row[] {
     const given = conditions.filter((condition) => !!condition);
-    const text = `${select} WHERE ${given.map(([sql]) => `(${sql})`).join(" AND ")} ORDER BY ${order} LIMIT ?`;
-    const statement = this.statements.get(text) ?? this.file.prepare<unknown>(text);
-    this.statements.set(text, statement);
-    return statement.all(...given.flatMap(([, ...parameters]) => parameters), limit ?? -1) as Row[];
+    const text = `${select} WHERE ${given.map(([sql]) => `(${sql})`).join(" AND ")} ORDER BY ${order}`;
+    const values = given.flatMap(([, ...parameters]) => parameters);
+    // To sort under a limit, even one of -1, SQLite sets up a temporary table.
+    if (limit === undefined) return this.file.prepare<Row>(text).all(...values);
+    return this.file.prepare<Row>(`${text} LIMIT ?`).all(...values, limit);
   }
 }

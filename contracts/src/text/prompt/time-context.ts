@@ -36,17 +36,7 @@ export function resolveTimeZone(companyTz?: string | null, hostTz?: string | nul
 
 /** An instant of the server's own clock in a zone that `resolveTimeZone` gave. */
 export function localParts(iso: string, zone: string): LocalParts {
-  const parts = new Intl.DateTimeFormat("en-US", {
-    timeZone: zone,
-    calendar: "gregory",
-    year: "numeric",
-    month: "2-digit",
-    day: "2-digit",
-    hour: "2-digit",
-    hourCycle: "h23",
-    weekday: "short",
-    timeZoneName: "longOffset",
-  }).formatToParts(new Date(iso));
+  const parts = formatIn(zone).formatToParts(new Date(iso));
   const part = (type: Intl.DateTimeFormatPartTypes): string => parts.find((one) => one.type === type)?.value ?? "";
   return {
     date: `${part("year").padStart(4, "0")}-${part("month")}-${part("day")}`,
@@ -79,10 +69,31 @@ export function volatileTail(parts: VolatileTailParts): string {
     .join("\n\n");
 }
 
+/** Making a format costs far more than using it, and every run asks for its company's. */
+let lastFormat: { zone: string; format: Intl.DateTimeFormat } | undefined;
+
+function formatIn(zone: string): Intl.DateTimeFormat {
+  if (lastFormat?.zone === zone) return lastFormat.format;
+  const format = new Intl.DateTimeFormat("en-US", {
+    timeZone: zone,
+    calendar: "gregory",
+    year: "numeric",
+    month: "2-digit",
+    day: "2-digit",
+    hour: "2-digit",
+    hourCycle: "h23",
+    weekday: "short",
+    timeZoneName: "longOffset",
+  });
+  lastFormat = { zone, format };
+  return format;
+}
+
 function isTimeZone(zone: string | undefined): boolean {
   if (!zone) return false;
   try {
-    return new Intl.DateTimeFormat("en-US", { timeZone: zone }).resolvedOptions().timeZone !== "";
+    formatIn(zone);
+    return true;
   } catch {
     // Refusing a name is the only way in which `Intl` says that it doesn't know it.
     return false;

@@ -16,6 +16,8 @@ export const duplicates: Feature<Duplicates> = defineFeature({
     const { duplicatePairRoutes } = await import("@plenvaro/api/routes/company/duplicate-pairs");
     return duplicatePairRoutes(duplicatesOf);
   },
-  jobs: { "duplicate pairs": { everyMs: DAY_MS, run: (module) => module.sweep() } },
+  jobs: {
+    "duplicate pairs": { title: "找出建重了的范围组、产品线和店铺", everyMs: DAY_MS, run: (module) => module.sweep() },
+  },
   listeners: { "approval.decided": (module, event) => module.onDecided(event) },
 });

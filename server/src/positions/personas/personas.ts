@@ -1,8 +1,8 @@
 import { ApiError, type PersonasPort } from "@plenvaro/api";
 import { MANDATE_DECIDER } from "@plenvaro/contracts";
 import {
+  bundledPosition,
   checkPersona,
-  loadBundledPositions,
   personaKey,
   personaSectionDiff,
   personaView,
@@ -34,8 +34,7 @@ export function createPersonas({ brand, chart }: PositionsContext, backend: Pers
   /** A fork goes by the id of the packaged position here, so it keeps that persona and what the brand made of it. */
   function packagedPosition({ id, from_template = id, name }: Position): Packaged {
     const packaged =
-      brand.server.shared(positions).officialPersona?.(from_template) ??
-      loadBundledPositions().find((template) => template.id === from_template)?.persona;
+      brand.server.shared(positions).officialPersona?.(from_template) ?? bundledPosition(from_template)?.persona;
     return { subject: { kind: "position", id: from_template }, name, packaged };
   }
 

@@ -56,7 +56,8 @@ export class RecorderStore {
   }
 
   nextStepNo(run_id: string): number {
-    return this.stepsOf(run_id).length + 1;
+    const steps = this.file.prepare<{ count: number }>("SELECT count(*) AS count FROM steps WHERE run_id = ?");
+    return (steps.get(run_id)?.count ?? 0) + 1;
   }
 
   addCall(call: RecordedCall): void {
@@ -69,6 +70,12 @@ export class RecorderStore {
 
   callsOf(run_id: string): RecordedCall[] {
     return this.calls.list({ run_id });
+  }
+
+  /** A model may give several calls one id. Calls are stored unsealed, so the database can look into them. */
+  latestCall(run_id: string, call_id: string): RecordedCall | undefined {
+    const latest = "rowid = (SELECT max(rowid) FROM calls WHERE run_id = ? AND json ->> 'call_id' = ?)";
+    return this.calls.select(latest, run_id, call_id)[0];
   }
 
   addIncident(incident: Incident): void {

@@ -5,7 +5,7 @@ import type { Report } from "../../assembly/server.ts";
 import { errorKindOf } from "./error-kinds.ts";
 import { mismatchesIn, scrubFailureReason, selfCheckIn } from "./findings.ts";
 import type { RecorderStore } from "./recorder-store.ts";
-import type { Finding, RecordedCall, RecordedRun } from "./records.ts";
+import type { Finding, RecordedRun } from "./records.ts";
 
 export interface RecorderOptions {
   store: RecorderStore;
@@ -112,7 +112,7 @@ function addStep({ store, run: { run_id }, id, payload }: Heard): void {
   const tokens = { input_tokens: countIn(payload.input_tokens), cached_tokens: countIn(payload.cached_tokens) };
   store.addStep({ id, run_id, ...tokens });
   for (const soft of objectsIn(isJsonObject(payload.step) ? payload.step.soft_fails : undefined)) {
-    const call = latestCall(store, run_id, soft.id);
+    const call = store.latestCall(run_id, textIn(soft.id));
     if (call?.status === "ok") store.reviseCall({ ...call, error_kind: "soft_failure", soft_kind: textIn(soft.kind) });
   }
 }
@@ -122,7 +122,7 @@ function openCall({ store, run: { run_id }, id, payload }: Heard): void {
 }
 
 function closeCall({ store, run, payload }: Heard): void {
-  const call = latestCall(store, run.run_id, payload.call_id);
+  const call = store.latestCall(run.run_id, textIn(payload.call_id));
   if (call?.status !== "pending") return;
   const status = textIn(payload.status);
   const failure = status !== "ok" && { error_kind: errorKindOf(status, textIn(payload.reason)) };
@@ -146,10 +146,6 @@ function file({ store, run: { run_id }, id, at }: Heard, findings: readonly Find
   for (const [index, finding] of findings.entries()) {
     store.addIncident({ id: `${id}/${index}`, run_id, at, ...finding, ...(step > 0 && { step }) });
   }
-}
-
-function latestCall(store: RecorderStore, run_id: string, call_id: JsonValue | undefined): RecordedCall | undefined {
-  return store.callsOf(run_id).findLast((call) => call.call_id === call_id);
 }
 
 function textIn(value: JsonValue | undefined): string {

@@ -15,5 +15,5 @@ export const archive: Feature<WorkArchive> = defineFeature<WorkArchive>({
       await module.sweepHandoffs();
       return module;
     }),
-  jobs: { "idle-matters": { everyMs: DAY_MS, run: (module) => module.archiveIdle() } },
+  jobs: { "idle-matters": { title: "归档搁着没动的事", everyMs: DAY_MS, run: (module) => module.archiveIdle() } },
 });

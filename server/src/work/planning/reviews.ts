@@ -19,7 +19,7 @@ export async function createReview(
   const tz_offset_minutes = offsetOf(brand, now);
   const today = dayRange({ now, tz_offset_minutes });
   const period = reviewWindow(kind, now, today.to, slots.reportTz?.(brand) ?? zoneOf(brand));
-  const duplicates = kind === "day" ? undefined : await slots.duplicates?.(brand, kind);
+  const duplicates = kind === "day" ? undefined : await slots.duplicates?.(brand, actor);
   const draft = buildReview({
     now,
     person_id,
