@@ -16,6 +16,7 @@ import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { autonomy } from "../autonomy/feature.ts";
 import { cards } from "../cards/feature.ts";
 import { jobs } from "../jobs/feature.ts";
+import { knowledgeImports } from "../knowledge/imports/feature.ts";
 import type { Mail } from "./mail.ts";
 import type { MailSlots } from "./slots.ts";
 
@@ -52,6 +53,14 @@ export const mail: Feature<Mail, MailSlots> = defineFeature<Mail, MailSlots>({
       const latest = (await mailIfAny(brand))?.messages.list({ route: "support", limit: REVIEWED_MAILS }) ?? [];
       return { messages: latest.filter(({ received_at }) => from <= received_at && received_at < to) };
     });
+    server.shared(knowledgeImports).knowledgeLearnMail = async (brand) => {
+      try {
+        return (await mailIfAny(brand))?.learnerMail;
+      } catch (error) {
+        server.report("opening a brand's mail for the knowledge learner", error);
+        return undefined;
+      }
+    };
     server.shared(cards).wrapBus((bus) => ({
       ...bus,
       async create(input) {

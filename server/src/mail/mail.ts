@@ -7,12 +7,14 @@ import { DAY_MS } from "@plenvaro/contracts/durations";
 import type { ToolCall, ToolResult } from "@plenvaro/contracts/runs";
 import type { Matter } from "@plenvaro/work";
 import type { Brand } from "../assembly/brand.ts";
+import type { LearnerMailSource } from "../knowledge/imports/mail-look-back.ts";
 import type { ReplyDefaults } from "../runs/run-part.ts";
 import { createChannels, openRoad, type Channels } from "./channels.ts";
 import type { PollReport } from "./inbound/channel-poll.ts";
 import { createMailboxSync, handToSupport, intakeSupport, openDesks, syncMailboxes } from "./inbound/mail-sync.ts";
 import { sweepOrphanConversations } from "./inbound/orphan-sweep.ts";
 import { supportThreads } from "./inbound/support-threads.ts";
+import { createLearnerMailSource } from "./learner-mail.ts";
 import { openMailContext, type MailContext } from "./mail-context.ts";
 import { createMailPort } from "./mail-port.ts";
 import { startMailTimer } from "./mail-timer.ts";
@@ -36,6 +38,7 @@ export interface Mail extends MailContext {
   port: MailPort;
   /** For backfills. A round is `sync`. */
   mailboxSync: MailboxSync;
+  learnerMail: LearnerMailSource;
   /** One round over all mailboxes, through the inbox's hooks. Mail that support took waits for `channels.poll`. */
   sync(): Promise<SyncReport>;
   /** What the timer does. It begins when the beat under way has ended. */
@@ -114,6 +117,7 @@ export function createMail(brand: Brand, slots: MailSlots): Mail {
     channels,
     port: createMailPort(road, channels, { beat, inTurn }),
     mailboxSync,
+    learnerMail: createLearnerMailSource(road, mailboxSync),
     sync,
     beat,
     desks: () => openDesks(road),

@@ -79,6 +79,16 @@ export class SqliteOutboxStore {
     return this.select("(message_id = ? OR external_id = ?) ORDER BY rowid DESC LIMIT 1", message_id, message_id)[0];
   }
 
+  /** Of every row, whatever its state: the ids that we gave, and those that a provider did. */
+  messageIds(workspace_id: string): Set<string> {
+    const rows = this.store
+      .prepare<{ message_id: string; external_id: string | null }>(
+        "SELECT message_id, external_id FROM outbox WHERE workspace_id = ?",
+      )
+      .all(workspace_id);
+    return new Set(rows.flatMap(({ message_id, external_id }) => [message_id, external_id ?? message_id]));
+  }
+
   /** Oldest first. */
   ofCard(approval_item_id: string): OutboxRow[] {
     return this.select("approval_item_id = ? ORDER BY rowid", approval_item_id);

@@ -61,7 +61,8 @@ export class Backfills {
   }
 }
 
-async function readSegment(
+/** The newest mails of a range, and the time down to which they fill it. */
+export async function readSegment(
   source: MailSource,
   since: number,
   before: number,

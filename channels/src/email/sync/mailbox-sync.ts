@@ -4,6 +4,7 @@ import { isHistorical } from "../mailbox-actions.ts";
 import { rawEmailOfRecord } from "../parsing/raw-copy.ts";
 import { claimScan, type ScanLease } from "../scan-lease.ts";
 import { Backfills, DEFAULT_BACKFILL_DAYS } from "./backfills.ts";
+import { readHistory, type MailHistory } from "./mail-history.ts";
 import { MailIntake, type Round } from "./mail-intake.ts";
 import type { MailboxSyncOptions, SyncAccount, SyncReport } from "./sync-options.ts";
 import { TriageRetries } from "./triage-retries.ts";
@@ -44,6 +45,15 @@ export class MailboxSync {
 
   backfillFloor(address: string): string {
     return new Date(this.backfills.floorOf(address)).toISOString();
+  }
+
+  /** A mailbox's correspondence since the time, however far back the store reaches. It takes no lease: it only reads. */
+  async history(address: string, since: string): Promise<MailHistory> {
+    const account = this.options.accounts().find((known) => known.address === address.toLowerCase());
+    if (!account) return { records: [], supported: false };
+    const reading = readHistory(this.options, account, Date.parse(since), this.stopping.signal);
+    this.underWay.add(reading);
+    return reading.finally(() => this.underWay.delete(reading));
   }
 
   /** For good. Settles when the mail at hand is done, after which the stores may be closed. */
