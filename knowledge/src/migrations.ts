@@ -179,4 +179,12 @@ export const KNOWLEDGE_MIGRATIONS: readonly Migration[] = [
       CREATE UNIQUE INDEX knowledge_rechecks_open ON knowledge_rechecks (card_id, source_id) WHERE status = 'open';
     `,
   },
+  {
+    version: 3,
+    sql: `
+      -- Each card that comes into force looks for these, and its subject may have thousands of others.
+      CREATE INDEX fact_cards_in_doubt ON fact_cards (workspace_id, subject_key, variant_key, created_at, id)
+        WHERE verification_state IN ('stale', 'quarantined');
+    `,
+  },
 ];

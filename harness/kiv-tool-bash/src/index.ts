@@ -1,2 +1,1 @@
-export { type JobChunk, renderJobRead, ringDelta } from "./job-read.ts";
 export { apply, inject, name } from "./plugin.ts";

@@ -18,12 +18,12 @@ export function renderResult(result: EndedCommand, modes: readonly SandboxMode[]
   ]);
 }
 
-export function joinStreams(stdout: string, stderr: string): string {
+function joinStreams(stdout: string, stderr: string): string {
   return stderr === "" ? stdout : `${withLineEnd(stdout)}[stderr]\n${stderr}`;
 }
 
 /** Puts each note on a line of its own after the text. */
-export function withNotes(text: string, notes: readonly string[]): string {
+function withNotes(text: string, notes: readonly string[]): string {
   return notes.length === 0 ? text : withLineEnd(text) + notes.join("\n");
 }
 

@@ -5,7 +5,6 @@ import type { ShellExecution } from "@quorvane-ai/kiv-shell";
 import { type ToolResult, ToolArgsError } from "@quorvane-ai/kiv-tools";
 import { validateBashArgs, validatePwshArgs } from "../src/arguments.ts";
 import { presentBashCall, presentBashResult } from "../src/cards.ts";
-import { renderJobRead, ringDelta } from "../src/job-read.ts";
 import { processJob, processOutcome } from "../src/process-job.ts";
 
 const denial = "[sandbox: file access denied under read-only mode]";
@@ -53,16 +52,6 @@ test("a job that is cancelled before its command has started was killed, and one
   const failing = processJob(() => Promise.reject(error), neverEnds);
   assert.deepEqual(await failing.done, { status: "failed", detail: "no shell" });
   assert.deepEqual(failing.failure(), { error });
-});
-
-test("a read of a job shows both streams and what got lost", () => {
-  const delta = ringDelta([{ channel: "stderr", text: "b" }, { text: "a" }]);
-  assert.equal(delta, "a\n[stderr]\nb");
-  assert.equal(renderJobRead(delta, false, [], undefined, []), delta);
-  const lost = "[some output was dropped from memory; full output: /x, /y]";
-  const sandbox = { mode: "read-only", denied: true } as const;
-  assert.equal(renderJobRead(delta, true, ["/x", "/y"], sandbox, []), `${delta}\n${lost}\n${denial}`);
-  assert.equal(renderJobRead("", true, [], undefined, []), lost.replace("/x, /y", "(unavailable)"));
 });
 
 test("the two languages differ in how strictly they take a needless request for another mode", () => {

@@ -2,10 +2,10 @@ import assert from "node:assert/strict";
 import { test, type TestContext } from "node:test";
 import { requestTexts, startHarness, textOf } from "@quorvane-ai/kiv-agent-loop/testing";
 import { ToolCallId } from "@quorvane-ai/kiv-brand";
-import { JobId, type JobOutcome, type JobView } from "@quorvane-ai/kiv-jobs";
+import { JobId, type JobChunk, type JobOutcome, type JobView } from "@quorvane-ai/kiv-jobs";
 import { LocalJobRegistry } from "@quorvane-ai/kiv-jobs-local";
 import * as jobTools from "../src/index.ts";
-import { fittedNotice, fitWithSuffix } from "../src/job-texts.ts";
+import { fittedNotice, fitWithSuffix, renderRead } from "../src/job-texts.ts";
 
 async function start(t: TestContext, config: object) {
   const { root, adapter, createAgent } = await startHarness(t, { script: [{ text: "Seen." }, { text: "Seen." }] });
@@ -23,8 +23,8 @@ async function start(t: TestContext, config: object) {
         return { done, cancel: () => end({ status: "killed" }) };
       },
     });
-    const finish = async (result?: string): Promise<void> => {
-      end({ status: "completed", ...(result && { result }) });
+    const finish = async (result?: string, detail?: string): Promise<void> => {
+      end({ status: "completed", ...(result && { result }), ...(detail && { detail }) });
       await root.jobs.wait(id, 60_000, agent.id);
       await agent.whenIdle();
     };
@@ -74,6 +74,34 @@ test("a job that the model has stopped wakes nobody", async (t) => {
   assert.match(await call("job_list", {}), /"label":"count","status":"killed"/);
   assert.match(await call("job_kill", { job_id: "nothing" }), /was not found/);
   assert.deepEqual([adapter.requests.length, agent.inbox.nextStep.length], [0, 1]);
+});
+
+test("what the sandbox did to a command shows in the notice and in every read", async (t) => {
+  const { adapter, startJob, call } = await start(t, {});
+  const { id, finish } = startJob({ stdout: "a" });
+  const detail = "exit code: 3; [sandbox: file access denied under read-only mode]";
+  await finish(undefined, detail);
+  assert.ok(requestTexts(adapter, 0).at(-1)?.includes(detail));
+  assert.equal(await call("job_output", { job_id: id }), `(no new output)\n[status: completed, ${detail}]`);
+});
+
+test("a read shows both streams and what got lost", () => {
+  const streams = [
+    { channel: "stderr", text: "b", at: 0 },
+    { text: "a", at: 1 },
+  ];
+  const lost = (paths: string) => `[some output was dropped from memory; full output: ${paths}]`;
+  const cases: [chunks: JobChunk[], lossy: boolean, spillPaths: string[] | undefined, text: string][] = [
+    [streams, false, undefined, "a\n[stderr]\nb"],
+    [streams, true, ["/x", "/y"], `a\n[stderr]\nb\n${lost("/x, /y")}`],
+    [[], true, undefined, lost("(unavailable)")],
+    [[{ text: "a", at: 9, gapBefore: true }], false, ["/x"], `a\n${lost("/x")}`],
+  ];
+  for (const [chunks, lossy, spillPaths, text] of cases) {
+    const output = { total: 0, earliest: 0, ...(spillPaths && { spillPaths }) };
+    const job: JobView = { id: JobId("j"), kind: "test", label: "count", status: "running", startedAt: 0, output };
+    assert.equal(renderRead({ chunks, lossy, job }), text);
+  }
 });
 
 test("texts keep to a job's limit", () => {

@@ -1,4 +1,4 @@
-import { cardConflictNote } from "../clashes/conflict-notes.ts";
+import { canConflict, cardConflictNote } from "../clashes/conflict-notes.ts";
 import { PRODUCT_FACT_SUBJECT_TYPE } from "../clashes/product-facts.ts";
 import { variantKeyOf } from "./card-rows.ts";
 import type { CardTable } from "./card-table.ts";
@@ -9,6 +9,7 @@ import { allOf, where } from "./visibility.ts";
 export function noteConflicts(table: CardTable, card: FactCard): FactCard {
   // A historical case is true of its own time, and contradicts nothing.
   if (card.layer === "historical_case" || card.status === "retired") return card;
+  if (!canConflict(card)) return card;
   const rivals = table.select(
     allOf(
       where(

@@ -29,6 +29,8 @@ export interface CardFilter {
   variant_key?: string;
   /** True leaves out the cards that are switched off. */
   enabled?: boolean;
+  /** True keeps to the cards that are stale or quarantined. */
+  in_doubt?: boolean;
   /** The id of the last card of the page before. */
   after?: string;
   limit?: number;
@@ -204,7 +206,8 @@ function assertMayDecide(card: FactCard, by: string): void {
   throw new KnowledgeError("forbidden", "政策类的知识只有它的负责人能定", { card_id: card.id, owner: card.owner });
 }
 
-function filterWhere({ domain, layer, status, subject_type, subject_key, variant_key, enabled, after }: CardFilter) {
+function filterWhere(filter: CardFilter) {
+  const { domain, layer, status, subject_type, subject_key, variant_key, enabled, in_doubt, after } = filter;
   return allOf(
     whereOneOf("domain", domain),
     whereOneOf("layer", layer),
@@ -213,6 +216,8 @@ function filterWhere({ domain, layer, status, subject_type, subject_key, variant
     whereOneOf("subject_key", subject_key),
     whereOneOf("variant_key", variant_key),
     enabled ? where("disabled_at IS NULL") : undefined,
+    // Spelled as in the partial index, which a query with parameters couldn't use.
+    in_doubt ? where("verification_state IN ('stale', 'quarantined')") : undefined,
     after ? where("(created_at, id) > (SELECT created_at, id FROM fact_cards WHERE id = ?)", after) : undefined,
   );
 }

@@ -31,6 +31,11 @@ export function structuredConflict(
     .find((values) => values.a !== values.b);
 }
 
+/** A card with nothing but bookkeeping, such as a pack's entry, has no value and no topic on which to differ. */
+export function canConflict({ structured = {} }: Compared): boolean {
+  return Object.keys(structured).some((key) => !BOOKKEEPING_KEYS.has(key));
+}
+
 export function cardConflictNote(a: Compared, b: Compared): string | undefined {
   if (a.subject.type === PRODUCT_FACT_SUBJECT_TYPE && b.subject.type === PRODUCT_FACT_SUBJECT_TYPE) {
     return productFactClash(productFactOf(a), productFactOf(b));

@@ -101,15 +101,23 @@ export class SqliteRecheckStore {
     const named = [card.structured?.supersedes ?? []]
       .flat()
       .flatMap((id) => (typeof id === "string" && this.store.getUnchecked(id)) || []);
-    const outdated = this.store
-      .listUnchecked({ subject_key: card.subject.key, variant_key: variantKeyOf(card), status: ["proposed", "active"] })
-      .filter((other) => isInDoubt(other) && shareSource(card, other));
-    const ids = new Set([...named, ...outdated].filter(({ status }) => status !== "retired").map(({ id }) => id));
+    const ids = new Set(
+      [...named, ...this.outdatedBy(card)].filter(({ status }) => status !== "retired").map(({ id }) => id),
+    );
     ids.delete(card.id);
     return [...ids].map((id) => {
       this.close(id, "superseded", by);
       return this.store.retire(id, by);
     });
+  }
+
+  private outdatedBy(card: FactCard): FactCard[] {
+    // It is no better than they are. The sections of a pack that calls itself stale would retire one another.
+    if (isInDoubt(card)) return [];
+    const subject = { subject_key: card.subject.key, variant_key: variantKeyOf(card) };
+    return this.store
+      .listUnchecked({ ...subject, status: ["proposed", "active"], in_doubt: true })
+      .filter((other) => shareSource(card, other));
   }
 
   private require(id: string): KnowledgeRecheck {

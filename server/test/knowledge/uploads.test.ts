@@ -64,6 +64,13 @@ test("a pack's entries are in force unless they commit the brand, and the same p
   assert.deepEqual([await statements(owner), await statements(owner, "proposed")], [["铝", "黑色"], ["找客服"]]);
 });
 
+test("sections under one title all stay, also in a file that calls itself stale", async (t) => {
+  const { owner } = await startTestServer(t);
+  const sections = "---\nverification: stale\n---\n## 颜色\n白色\n## 颜色\n黑色";
+  await sendFile(owner, "packs", "p.zip", await zipOf({ "pack.yaml": MANIFEST, "x.md": sections }));
+  assert.deepEqual(new Set(await statements(owner)), new Set(["白色", "黑色"]));
+});
+
 test("a disguised file, a path that climbs out and a pack that inflates are refused, and nothing is stored", async (t) => {
   const server = await startTestServer(t);
   const { owner } = server;

@@ -5,6 +5,7 @@ import type { Brand } from "../../assembly/brand.ts";
 import { modeOfBrand } from "../../organizations/index.ts";
 import type { BrandKnowledge } from "../brand-knowledge.ts";
 import type { ImportJobs } from "./jobs.ts";
+import type { LearnerMailSource } from "./mail-look-back.ts";
 import type { MaterialReader } from "./material-reader.ts";
 import type { StagingModel } from "./staging-model.ts";
 
@@ -14,6 +15,8 @@ export interface ImportSlots {
   fetch?: PageFetch;
   /** In place of the brand's cheapest model. */
   knowledgeStageModel?(brand: Brand): StagingModel | undefined;
+  /** Nothing for a brand that has never had mail, or whose mail can't be opened. */
+  knowledgeLearnMail?(brand: Brand): Promise<LearnerMailSource | undefined>;
   /** Reads a link to an online document, and gives nothing for any other. Without it only public pages are read. */
   readDocument?(brand: Brand, url: string, signal: AbortSignal): Promise<ReadOutcome | undefined>;
   /** Without it a file has to be uploaded to the knowledge base first. */

@@ -25,6 +25,7 @@ import { askPerson, batchCard, CARD_KIND, conflictCard, unansweredCards } from "
 import { deciderOfImports, type ImportContext, ownerOfImports } from "./import-context.ts";
 import type { JobRun, LearnJob } from "./jobs.ts";
 import { type Landing, landFacts } from "./landing.ts";
+import { createMailLookBack, type LookBackMail } from "./mail-look-back.ts";
 import { recordReading } from "./source-readings.ts";
 
 export interface LearnRequest extends ImportRequest {
@@ -36,6 +37,7 @@ export interface KnowledgeLearner {
   /** The job is still running when it is given. */
   start(actor: Actor, request: LearnRequest): LearnJob;
   retry(actor: Actor, choice: RetryChoice, isOwnWords: (batch: ImportBatch) => boolean): Retry<LearnJob>;
+  lookBackMail: LookBackMail;
 }
 
 const NOTHING_NEW: Landing = { landed: [], contradictions: [], doubtful: new Set() };
@@ -188,6 +190,7 @@ export function createKnowledgeLearner(context: ImportContext, faq: FaqImporter)
 
   return {
     start,
+    lookBackMail: createMailLookBack(brand, async () => slots.knowledgeLearnMail?.(brand)),
     retry: (actor, choice, isOwnWords) =>
       retryUnread(knowledge, choice, (request, batch) => {
         const sheet = batch.source_id === undefined ? undefined : knowledge.intake.getSource(batch.source_id);

@@ -1,18 +1,17 @@
-import { cutText } from "@plenvaro/contracts/text";
 import { KnowledgeError } from "@plenvaro/knowledge";
 import { decodeText, sheetFormatOf } from "@plenvaro/knowledge/files";
 import {
-  type ImportMaterial,
   isFeishuLink,
-  type MaterialSection,
   pageTextSections,
   type ReadOutcome,
   sheetCuts,
   sheetSections,
   uploadExtensionOf,
 } from "@plenvaro/knowledge/imports";
-import { fetchPage, type PageFetch, readablePage } from "@plenvaro/web-pages";
+import { fetchPage, type PageFetch } from "@plenvaro/web-pages";
 import { reasonOf } from "./jobs.ts";
+import { MAX_MATERIAL_CHARS, outcomeOf } from "./read-outcome.ts";
+import { readPage } from "./read-page.ts";
 import { readSheets } from "./read-sheets.ts";
 
 export interface UploadFile {
@@ -34,11 +33,6 @@ export interface MaterialReader {
   readUrl(url: string, options: { signal: AbortSignal }): Promise<ReadOutcome>;
 }
 
-type Reading = Omit<ImportMaterial, "parts" | "related">;
-
-/** Each 6,000 of them cost a call to a model. */
-const MAX_MATERIAL_CHARS = 300_000;
-const MAX_TITLE_CHARS = 120;
 const TEXT_EXTENSIONS = new Set(["md", "txt"]);
 const GONE = new Set([404, 410]);
 
@@ -65,10 +59,7 @@ export function createMaterialReader(options: ReaderOptions): MaterialReader {
       const page = await fetchPage(options.fetch, url, { signal });
       if (!page.ok)
         return { ok: false, reason: GONE.has(page.status ?? 0) ? "not_found" : "failed", message: page.reason };
-      const isMarkup = page.content_type === "" || page.content_type.includes("html");
-      const { title, text } = isMarkup ? readablePage(page.html) : { title: "", text: page.html };
-      const named = { ref: url, title: cutText(title || url, MAX_TITLE_CHARS), kind: "web", via: "web" };
-      return outcomeOf({ ...named, sections: pageTextSections(text), unreadable: [] });
+      return readPage({ url, content: page.html, content_type: page.content_type }, signal).catch(failedBy);
     },
   };
 }
@@ -98,23 +89,4 @@ async function readFile({ id, name, bytes }: UploadFile, signal: AbortSignal): P
     };
   }
   return outcomeOf({ ...named, sections: pageTextSections(decodeText(bytes)), unreadable: [] });
-}
-
-function outcomeOf(reading: Reading): ReadOutcome {
-  if (reading.sections.length === 0) return { ok: false, reason: "failed", message: "没读出字。" };
-  const sections: MaterialSection[] = [];
-  let chars = 0;
-  for (const section of reading.sections) {
-    const text = cutText(section.text, Math.max(0, MAX_MATERIAL_CHARS - chars));
-    if (text !== "") sections.push({ ...section, text });
-    // Its heading goes to the model too, and a page may consist of little else.
-    chars += section.text.length + section.locator.join("").length;
-  }
-  const cut =
-    chars > MAX_MATERIAL_CHARS ? [{ ref: reading.title, reason: `太长，只读了前 ${MAX_MATERIAL_CHARS} 字` }] : [];
-  const parts = [`${sections.length} 节，${Math.min(chars, MAX_MATERIAL_CHARS)} 字`];
-  return {
-    ok: true,
-    material: { ...reading, sections, parts, related: [], unreadable: [...reading.unreadable, ...cut] },
-  };
 }
