@@ -4,7 +4,7 @@ import type { EventFilter, Halt } from "@plenvaro/kernel";
 import type { Assignment } from "@plenvaro/roles";
 import type { BrandCards } from "../cards/brand-cards.ts";
 import type { BrandSecrets } from "../secrets/brand-secrets.ts";
-import type { BrandBlobs } from "./brand-blobs.ts";
+import type { BrandBlobs } from "./brands/brand-blobs.ts";
 import type { Feature } from "./feature.ts";
 import type { Endings, FileOwner, Server } from "./server.ts";
 

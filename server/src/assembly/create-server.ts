@@ -5,22 +5,22 @@ import { createAsyncTraceScope } from "@plenvaro/api";
 import { systemClock } from "@plenvaro/core";
 import { Hono } from "hono";
 import { parseSecretsKey } from "../secrets/secrets-key.ts";
-import { createBackground } from "./background.ts";
-import { BrandContainer } from "./brands.ts";
-import { Chores } from "./chores.ts";
-import { assertNoClash, assertToolsOffered } from "./claims.ts";
+import { createBackground } from "./background/background.ts";
+import { BrandContainer } from "./brands/brands.ts";
+import { Chores } from "./background/chores.ts";
+import { assertNoClash, assertToolsOffered } from "./start/claims.ts";
 import { EndingList } from "./endings.ts";
 import type { Feature } from "./feature.ts";
 import { FEATURES } from "./features.ts";
 import { declaredFiles, FileDirectory, makePrivateDirectory } from "./files.ts";
-import { assembleApp, gatewayDeps } from "./gateway.ts";
-import { listen, type Address, type HttpListener } from "./http-listener.ts";
+import { assembleApp, gatewayDeps } from "./http/gateway.ts";
+import { listen, type Address, type HttpListener } from "./http/http-listener.ts";
 import { ASSEMBLY } from "./own-files.ts";
-import { PROGRESS_FILE } from "./progress.ts";
+import { PROGRESS_FILE } from "./background/progress.ts";
 import { reportToStandardError } from "./report.ts";
 import type { ServerOptions } from "./server-options.ts";
 import type { AtRest, Endings, Server } from "./server.ts";
-import { openServices } from "./services.ts";
+import { openServices } from "./start/services.ts";
 
 export interface RunningServer extends Server {
   /** Binds the port, and only then begins with listeners and jobs. Gives the address on this computer. */

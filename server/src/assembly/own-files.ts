@@ -3,7 +3,7 @@ import { EVENT_LOG_MIGRATIONS } from "@plenvaro/kernel";
 import { ROLES_MIGRATIONS } from "@plenvaro/roles";
 import { SECRETS_FILE, SECRETS_MIGRATIONS } from "../secrets/secret-store.ts";
 import type { Feature } from "./feature.ts";
-import { PROGRESS_FILE, PROGRESS_MIGRATIONS } from "./progress.ts";
+import { PROGRESS_FILE, PROGRESS_MIGRATIONS } from "./background/progress.ts";
 
 export const ROLES_FILE = "roles.sqlite";
 export const EVENTS_FILE = "events.db";

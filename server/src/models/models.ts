@@ -9,7 +9,7 @@ import {
 } from "@plenvaro/model-gateway";
 import type { Brand } from "../assembly/brand.ts";
 import type { Feature } from "../assembly/feature.ts";
-import { haltGuarded, liveBrand } from "../assembly/ports.ts";
+import { haltGuarded, liveBrand } from "../assembly/http/ports.ts";
 import { BrandGateway } from "./brand-gateway.ts";
 import { createModelsDesk } from "./desk/models-desk.ts";
 import { openInheritance } from "./inheritance.ts";

@@ -13,7 +13,7 @@ import {
   type Scheduler,
   type WorkflowEngine,
 } from "@plenvaro/schedule/scheduling";
-import { brandEvents } from "../assembly/brand-events.ts";
+import { brandEvents } from "../assembly/brands/brand-events.ts";
 import type { Server } from "../assembly/server.ts";
 import { backgroundSummary, isBackgroundStopped } from "./background-stop.ts";
 import { EventFeed } from "./event-feed.ts";

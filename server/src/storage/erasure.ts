@@ -1,6 +1,6 @@
 import type { EraseInput, EraseResult, EraseStep } from "@plenvaro/api/routes/upkeep/owner";
 import type { Actor } from "@plenvaro/contracts";
-import { storedSubjectOf } from "../assembly/brand-blobs.ts";
+import { storedSubjectOf } from "../assembly/brands/brand-blobs.ts";
 import type { Brand } from "../assembly/brand.ts";
 import type { Erasure } from "../assembly/feature.ts";
 import type { InUse } from "./backends/backends.ts";

@@ -1,6 +1,6 @@
 import { dashboardRoutes, queueRoutes, type Route, type WorkstationPort } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
-import { scopedPort } from "../assembly/ports.ts";
+import { scopedPort } from "../assembly/http/ports.ts";
 import type { Server } from "../assembly/server.ts";
 import type { WorkstationSlots } from "./slots.ts";
 import type { Workstation } from "./workstation.ts";

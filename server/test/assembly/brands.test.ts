@@ -7,7 +7,7 @@ import type { EventEnvelope } from "@plenvaro/contracts";
 import type { Store } from "@plenvaro/core";
 import type { Brand } from "../../src/assembly/brand.ts";
 import { defineFeature, type Feature } from "../../src/assembly/feature.ts";
-import { liveBrand } from "../../src/assembly/ports.ts";
+import { liveBrand } from "../../src/assembly/http/ports.ts";
 import { dataOf, sample, startTestServer, type InProcessServer } from "../../src/testing/index.ts";
 
 function startupBrand({ inside }: InProcessServer): Brand {

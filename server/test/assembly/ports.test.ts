@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { createHalt } from "@plenvaro/kernel";
-import { haltGuarded, scopedPort } from "../../src/assembly/ports.ts";
+import { haltGuarded, scopedPort } from "../../src/assembly/http/ports.ts";
 
 test("a guarded gateway calls no model under the halt, and goes on with its bookkeeping", () => {
   class Gateway {

@@ -3,7 +3,7 @@ import { LocalBlobStore } from "@plenvaro/blob";
 import { systemClock } from "@plenvaro/core";
 import type { DeclaredFiles } from "../../assembly/files.ts";
 import { BLOBS_DIRECTORY, BRANDS_DIRECTORY, EVENTS_FILE } from "../../assembly/own-files.ts";
-import { PROGRESS_FILE } from "../../assembly/progress.ts";
+import { PROGRESS_FILE } from "../../assembly/background/progress.ts";
 import { BackupError, messageOf } from "../backup-error.ts";
 import { declarationOf, isBrandClass, staysHere, type EntryClass } from "../directory/classes.ts";
 import { brandPlaces, isInsidePath, readJson, topLevelOf } from "../directory/layout.ts";

@@ -1,7 +1,7 @@
 import { BLOB_PREFIX } from "@plenvaro/blob";
 import type { Knowledge, KnowledgeSource } from "@plenvaro/knowledge";
 import { checkUpload, contentTypeOf } from "@plenvaro/knowledge/imports";
-import type { BrandBlobs } from "../../assembly/brand-blobs.ts";
+import type { BrandBlobs } from "../../assembly/brands/brand-blobs.ts";
 import type { Brand } from "../../assembly/brand.ts";
 import type { UploadFile } from "./material-reader.ts";
 

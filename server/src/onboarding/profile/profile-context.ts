@@ -1,6 +1,6 @@
 import type { Organization } from "@plenvaro/api";
 import type { JsonObject } from "@plenvaro/contracts";
-import { brandEvents } from "../../assembly/brand-events.ts";
+import { brandEvents } from "../../assembly/brands/brand-events.ts";
 import type { BrandEventInput } from "../../assembly/brand.ts";
 import type { Server } from "../../assembly/server.ts";
 import type { ProfileStore } from "./profile-store.ts";

@@ -1,6 +1,6 @@
 import type { IdentityService } from "@plenvaro/api";
 import type { EventInput } from "@plenvaro/contracts";
-import { PLACEHOLDER_OWNER } from "../../assembly/first-start.ts";
+import { PLACEHOLDER_OWNER } from "../../assembly/start/first-start.ts";
 import { domainOf } from "../people/invitations.ts";
 
 export interface OwnerEmailOptions {

@@ -8,7 +8,7 @@ import {
   type Scheduler,
   type Trigger,
 } from "@plenvaro/schedule/scheduling";
-import { brandAnchor } from "../../assembly/brand-anchor.ts";
+import { brandAnchor } from "../../assembly/brands/brand-anchor.ts";
 import type { Feature, Job } from "../../assembly/feature.ts";
 import type { Server } from "../../assembly/server.ts";
 

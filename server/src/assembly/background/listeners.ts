@@ -1,9 +1,9 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { EventEnvelope } from "@plenvaro/contracts";
 import type { Store } from "@plenvaro/core";
-import type { Feature, Listener } from "./feature.ts";
+import type { Feature, Listener } from "../feature.ts";
 import { progressOf, type Progress } from "./progress.ts";
-import type { Server } from "./server.ts";
+import type { Server } from "../server.ts";
 
 interface Subscription {
   name: string;

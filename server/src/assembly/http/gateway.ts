@@ -7,13 +7,13 @@ import {
 } from "@plenvaro/api";
 import type { EventEnvelope } from "@plenvaro/contracts";
 import { ModuleRegistry } from "@plenvaro/kernel";
-import { cards } from "../cards/feature.ts";
-import { countLiveRuns } from "../runs/feature.ts";
-import { mountStatic } from "../static/mount-static.ts";
-import { RELEASE } from "./release.ts";
+import { cards } from "../../cards/feature.ts";
+import { countLiveRuns } from "../../runs/feature.ts";
+import { mountStatic } from "../../static/mount-static.ts";
+import { RELEASE } from "../release.ts";
 import { routeOnDemand, type RoutedApp } from "./routing.ts";
-import type { ServerOptions } from "./server-options.ts";
-import type { Server } from "./server.ts";
+import type { ServerOptions } from "../server-options.ts";
+import type { Server } from "../server.ts";
 
 const SWEEP_MS = 3_600_000;
 

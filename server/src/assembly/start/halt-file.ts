@@ -1,6 +1,6 @@
 import { readTextFile, writeJsonFile } from "@plenvaro/core";
 import { createHalt, isDamagedHaltFile, parseHaltEnv, parseHaltFile, type Halt } from "@plenvaro/kernel";
-import type { Server } from "./server.ts";
+import type { Server } from "../server.ts";
 
 /**
  * Begins with the scopes of the file and of the environment. Any of them can be lifted, since the desktop shell fills

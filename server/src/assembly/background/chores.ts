@@ -1,5 +1,5 @@
 import type { Clock } from "@plenvaro/core";
-import type { Report } from "./server.ts";
+import type { Report } from "../server.ts";
 
 export interface Chore {
   name: string;

@@ -1,7 +1,7 @@
 import { newTraceId } from "@plenvaro/api";
 import { EVENT_SCHEMA_VERSION } from "@plenvaro/kernel";
-import type { BrandEvents } from "./brand.ts";
-import type { Server } from "./server.ts";
+import type { BrandEvents } from "../brand.ts";
+import type { Server } from "../server.ts";
 
 export function brandEvents(
   { eventLog, trace }: Pick<Server, "eventLog" | "trace">,

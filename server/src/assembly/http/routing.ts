@@ -1,7 +1,7 @@
 import { collectRoutes, type Route, type RouteDeclaration } from "@plenvaro/api";
 import { getPath } from "hono/utils/url";
-import type { Feature } from "./feature.ts";
-import type { Server } from "./server.ts";
+import type { Feature } from "../feature.ts";
+import type { Server } from "../server.ts";
 
 export interface App {
   fetch: (request: Request, env: object) => Response | Promise<Response>;

@@ -1,5 +1,5 @@
-import { SHARED_RUN_HOOKS } from "../runs/feature.ts";
-import type { Feature } from "./feature.ts";
+import { SHARED_RUN_HOOKS } from "../../runs/feature.ts";
+import type { Feature } from "../feature.ts";
 
 /** With two claims to one thing, the order of a list would decide. The route table checks the routes. */
 export function assertNoClash(features: readonly Feature[]): void {

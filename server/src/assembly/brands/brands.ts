@@ -1,18 +1,18 @@
 import { join } from "node:path";
 import { ApiError } from "@plenvaro/api";
-import { cards } from "../cards/feature.ts";
-import { brandSecrets } from "../secrets/brand-secrets.ts";
-import { storage } from "../storage/feature.ts";
+import { cards } from "../../cards/feature.ts";
+import { brandSecrets } from "../../secrets/brand-secrets.ts";
+import { storage } from "../../storage/feature.ts";
 import { brandAnchor } from "./brand-anchor.ts";
 import { brandBlobs } from "./brand-blobs.ts";
 import { brandEvents } from "./brand-events.ts";
-import type { Brand } from "./brand.ts";
-import { EndingList } from "./endings.ts";
-import type { Feature } from "./feature.ts";
-import { declaredFiles, FileDirectory, makePrivateDirectory, type FileContext } from "./files.ts";
+import type { Brand } from "../brand.ts";
+import { EndingList } from "../endings.ts";
+import type { Feature } from "../feature.ts";
+import { declaredFiles, FileDirectory, makePrivateDirectory, type FileContext } from "../files.ts";
 import { Installs } from "./installs.ts";
-import { BRANDS_DIRECTORY } from "./own-files.ts";
-import type { Brands, Endings, Server } from "./server.ts";
+import { BRANDS_DIRECTORY } from "../own-files.ts";
+import type { Brands, Endings, Server } from "../server.ts";
 
 interface OpenBrand {
   brand: Brand;

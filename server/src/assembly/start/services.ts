@@ -1,13 +1,13 @@
 import { createSqliteIdentity, IDENTITY_FILE } from "@plenvaro/api";
 import { SqliteEventLog } from "@plenvaro/kernel";
 import { BUNDLED_ROLES, createRoleStore, type RangeRef } from "@plenvaro/roles";
-import { createSecretStore, SECRETS_FILE } from "../secrets/secret-store.ts";
-import { brandEvents } from "./brand-events.ts";
+import { createSecretStore, SECRETS_FILE } from "../../secrets/secret-store.ts";
+import { brandEvents } from "../brands/brand-events.ts";
 import { settleStartup } from "./first-start.ts";
 import { openHalt } from "./halt-file.ts";
-import { EVENTS_FILE, HALT_FILE, ROLES_FILE } from "./own-files.ts";
-import type { ServerOptions } from "./server-options.ts";
-import type { Endings, FileOwner, Server } from "./server.ts";
+import { EVENTS_FILE, HALT_FILE, ROLES_FILE } from "../own-files.ts";
+import type { ServerOptions } from "../server-options.ts";
+import type { Endings, FileOwner, Server } from "../server.ts";
 
 export type Services = Pick<Server, "identity" | "roles" | "eventLog" | "secrets" | "halt" | "startup">;
 

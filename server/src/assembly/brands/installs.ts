@@ -1,8 +1,8 @@
 import { ApiError, type TraceScope } from "@plenvaro/api";
-import type { Brand } from "./brand.ts";
-import { EndingList } from "./endings.ts";
-import type { Feature } from "./feature.ts";
-import type { Endings, Report } from "./server.ts";
+import type { Brand } from "../brand.ts";
+import { EndingList } from "../endings.ts";
+import type { Feature } from "../feature.ts";
+import type { Endings, Report } from "../server.ts";
 
 export interface InstallsOptions {
   workspace_id: string;

@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { getRequestListener } from "@hono/node-server";
 import { isEventStreamUpgrade, mountEventStream, type GatewayDeps } from "@plenvaro/api";
-import { within } from "./endings.ts";
+import { within } from "../endings.ts";
 import type { App } from "./routing.ts";
 
 export interface Address {

@@ -2,8 +2,8 @@ import { ApiError } from "@plenvaro/api";
 import type { Halt } from "@plenvaro/kernel";
 import { GatewayError } from "@plenvaro/model-gateway/errors";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
-import type { Brand } from "./brand.ts";
-import type { Brands } from "./server.ts";
+import type { Brand } from "../brand.ts";
+import type { Brands } from "../server.ts";
 
 type Method = (...args: unknown[]) => unknown;
 

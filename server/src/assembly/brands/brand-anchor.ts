@@ -1,6 +1,6 @@
 import { OWNER_ROLE_ID, type Assignment } from "@plenvaro/roles";
-import type { BrandAnchor } from "./brand.ts";
-import type { Server } from "./server.ts";
+import type { BrandAnchor } from "../brand.ts";
+import type { Server } from "../server.ts";
 
 /** An owner of the brand, the server's own if they are one; failing that, the server's owner in any role. */
 export function brandAnchor(

@@ -1,5 +1,5 @@
 import { assertKey, blobUri, type BlobStat, type BlobStore } from "@plenvaro/blob";
-import type { Backends } from "../storage/backends/backends.ts";
+import type { Backends } from "../../storage/backends/backends.ts";
 
 /**
  * One brand's blobs. Its keys and addresses don't name the brand, so they stay true when the brand moves. One that is

@@ -3,8 +3,8 @@ import { parseHostedEnv } from "@plenvaro/contracts/cloud/hosted-env";
 import type { JsonFileForm } from "@plenvaro/core";
 import { OWNER_ROLE_ID, type Assignment, type RoleStore } from "@plenvaro/roles";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
-import { STARTUP_FILE } from "./own-files.ts";
-import type { FileOwner, Server } from "./server.ts";
+import { STARTUP_FILE } from "../own-files.ts";
+import type { FileOwner, Server } from "../server.ts";
 
 /** Linking a cloud account replaces it. */
 export const PLACEHOLDER_OWNER = { email: "owner@plenvaro.local", name: "主人" };

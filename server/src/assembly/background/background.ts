@@ -1,8 +1,8 @@
 import type { Store } from "@plenvaro/core";
 import type { Chore, Chores } from "./chores.ts";
-import type { Feature } from "./feature.ts";
+import type { Feature } from "../feature.ts";
 import { Listeners } from "./listeners.ts";
-import type { Server } from "./server.ts";
+import type { Server } from "../server.ts";
 
 /** All that runs without a request. */
 export interface Background {
