@@ -41,6 +41,8 @@ export function createTerminalRunner(server: Server, workspace_id: string): Term
   const [workspaceRoot, tmpRoot] = [join(base, "workspace"), join(base, "tmp")];
   const toolsDir = realPathOf(server.pathOf(TOOLS_DIRECTORY));
   const binDir = join(toolsDir, "bin");
+  // The runtime may lie below /tmp, in whose place the sandbox has an empty directory.
+  const readable = [toolsDir, process.execPath];
   const host = new CommandHost();
   let hasWrappers = false;
 
@@ -57,7 +59,7 @@ export function createTerminalRunner(server: Server, workspace_id: string): Term
         cwd: workspaceRoot,
         env: { ...buildCleanSubprocessEnv(binDir, server.env), TMPDIR: tmpRoot, TEMP: tmpRoot, TMP: tmpRoot },
         writable: [...own, ...approved.map(existingParentOf)],
-        hidden: { directory: realPathOf(server.directory), butWritable: own, butReadable: [toolsDir] },
+        hidden: { directory: realPathOf(server.directory), butWritable: own, butReadable: readable },
         signal: AbortSignal.any([signal, deadline]),
       });
       const ending = { exit_code: exitCode, timed_out: deadline.aborted, sandboxed: isConfined };
