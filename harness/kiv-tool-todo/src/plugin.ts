@@ -10,7 +10,7 @@ export const Config = Schema.object({
   allowParallelInProgress: Schema.boolean().default(false).description("Lets several items be in progress at once."),
 }).default({});
 
-const TODO = {
+const ITEM_SCHEMA = {
   type: "object",
   properties: {
     content: { type: "string", required: true, description: "The step, in one short line." },
@@ -18,7 +18,7 @@ const TODO = {
   },
 } as const;
 
-type Todo = ValueOf<typeof TODO>;
+type Todo = ValueOf<typeof ITEM_SCHEMA>;
 
 class TodoError extends HarnessError {
   constructor(message: string) {
@@ -28,7 +28,7 @@ class TodoError extends HarnessError {
 
 /** Lets an agent keep a checklist in its session's log, where clients show it. */
 export function apply(ctx: Context, { allowParallelInProgress }: Resolved<typeof Config>): void {
-  const todos = { type: "array", items: TODO, required: true } as const;
+  const todos = { type: "array", items: ITEM_SCHEMA, required: true } as const;
   ctx.tools.register(
     defineTool({
       name: "todo_write",
@@ -67,7 +67,7 @@ function toTodoList(items: readonly Todo[], allowParallel: boolean): Todo[] {
 }
 
 function summaryOf(todos: readonly Todo[]): string {
-  const counts = TODO.properties.status.enum.map((status) => `${countOf(todos, status)} ${status}`);
+  const counts = ITEM_SCHEMA.properties.status.enum.map((status) => `${countOf(todos, status)} ${status}`);
   return `Todo list updated: ${counts.join(", ")}.`;
 }
 

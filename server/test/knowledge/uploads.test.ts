@@ -55,7 +55,7 @@ test("a pack's entries are in force unless they commit the brand, and the same p
   const packOf = (colour: string) =>
     zipOf({
       "lamp/pack.yaml": MANIFEST,
-      "lamp/01-overview.md": `# 台灯\n## 颜色\n${colour}\n## 材质\n铝`,
+      "lamp/01-lamp.md": `# 台灯\n## 颜色\n${colour}\n## 材质\n铝`,
       "lamp/08-policies.md": "## 退货\n找客服",
     });
   const imported = async (colour: string) =>
