@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { SyncDb } from "./sync-db.ts";
 
 /** One thing that stores rely on. It works on a table of its own, and throws at the first unmet expectation. */
@@ -150,7 +151,7 @@ export function runSyncDbContract(open: () => SyncDb): void {
     try {
       run(open());
     } catch (error) {
-      throw new Error(`[${name}] ${error instanceof Error ? error.message : String(error)}`, { cause: error });
+      throw new Error(`[${name}] ${messageOf(error)}`, { cause: error });
     }
   }
 }

@@ -27,6 +27,6 @@ export { greetings, type HelloConfig, helloModule, type ModuleContext } from "./
 export { invalidInput, KernelError, type KernelErrorOptions } from "./kernel-error.ts";
 export { mergeEventLogs, type ReadableEventLog } from "./merge-event-logs.ts";
 export { checkShape, checkTrust, checkVersions, contractsOf, type TrustRules } from "./module-checks.ts";
-export { messageOf, type ModuleEntry, readManifest } from "./module-manifest.ts";
+export { type ModuleEntry, readManifest } from "./module-manifest.ts";
 export { type ModuleHealth, ModuleRegistry, type ModuleRegistryOptions } from "./module-registry.ts";
 export { createUlidFactory, encodeTime } from "./ulid.ts";

@@ -1,10 +1,11 @@
 import { hash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { resolve } from "node:path";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 import type * as Semver from "semver";
-import { messageOf, type ModuleEntry } from "./module-manifest.ts";
+import { type ModuleEntry } from "./module-manifest.ts";
 
 /** Some fifty files, which a start without modules has no use for. */
 export const semver = createLazyRequire<typeof Semver>("semver", import.meta.url);

@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { createLazyRequire } from "@quorvane-ai/kiv-lazy-require";
 import type * as Yaml from "yaml";
 import { invalidInput } from "./kernel-error.ts";
@@ -31,8 +32,4 @@ function contentOf(path: string): unknown {
   } catch (error) {
     throw invalidInput(`cannot read module manifest ${path}: ${messageOf(error)}`, error);
   }
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -68,7 +68,3 @@ export class ProviderError extends Error {
 export function isModelsAnswer({ code }: ProviderError): boolean {
   return code === CONTENT_REFUSED || code === OUTPUT_CUT_OFF;
 }
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

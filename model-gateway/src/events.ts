@@ -1,6 +1,6 @@
 import type { JsonObject } from "@plenvaro/contracts";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { CallContext } from "./call.ts";
-import { messageOf } from "./errors.ts";
 import type { GatewayOptions } from "./options.ts";
 
 export type Emit = (type: string, ctx: CallContext, payload: JsonObject) => void;

@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import { redactOutboundText, type JsonObject } from "@plenvaro/contracts";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { SecretaryContext } from "./secretary-context.ts";
 import { SecretaryError } from "./secretary-error.ts";
 
@@ -33,7 +34,7 @@ export async function asRun<Result>(
     result = await turn(run_id);
   } catch (error) {
     const code = error instanceof SecretaryError ? error.code : "internal";
-    const message = redactOutboundText("answer", error instanceof Error ? error.message : String(error));
+    const message = redactOutboundText("answer", messageOf(error));
     log("run.failed", { error: { code, message, retryable: false } });
     throw error;
   }

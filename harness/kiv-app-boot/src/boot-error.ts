@@ -18,7 +18,3 @@ export class BootError extends HarnessError {
     super(`${binName}: ${message}`, code, options);
   }
 }
-
-export function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

@@ -1,7 +1,8 @@
 import { basename, dirname, join } from "node:path";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { EntryPatch } from "@quorvane-ai/trellon-plugin-include";
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
-import { BootError, reasonOf } from "./boot-error.ts";
+import { BootError } from "./boot-error.ts";
 import { assertBundlePlatform } from "./bundle-platform.ts";
 import { packageDirectory, readPackage } from "./installed-packages.ts";
 import { loadOverlayPatches } from "./patch-file.ts";
@@ -71,7 +72,7 @@ function refusalOf(manifest: Readonly<Record<string, unknown>>, profileDir: stri
     const issue = evaluatePluginCompatibility(manifest, () => readProfileVersionExemptions(profileDir));
     return issue && !issue.exempted ? pluginCompatibilityWarning(issue) : undefined;
   } catch (error) {
-    return reasonOf(error);
+    return messageOf(error);
   }
 }
 

@@ -1,13 +1,14 @@
 import { readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { parseEnv } from "node:util";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import {
   createLaunchEnvironmentSnapshot,
   type LaunchEnvironment,
   type LaunchEnvironmentLayer,
   resolveKivHome,
 } from "@quorvane-ai/kiv-launch-environment";
-import { BootError, reasonOf } from "./boot-error.ts";
+import { BootError } from "./boot-error.ts";
 import { canonical } from "./installed-packages.ts";
 
 const ENV_FILENAME = ".env";
@@ -71,7 +72,7 @@ export function readEnvLayer(
     text = readFileSync(path, "utf8");
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "ENOENT")
-      warn(`${binName}: failed to load .env: ${reasonOf(error)}\n`);
+      warn(`${binName}: failed to load .env: ${messageOf(error)}\n`);
     return undefined;
   }
   // Some editors begin a file with a byte order mark, which would become part of the first name.

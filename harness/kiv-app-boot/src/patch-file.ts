@@ -1,12 +1,13 @@
 import { readFileSync } from "node:fs";
 import { dirname, isAbsolute, resolve } from "node:path";
 import { pathToFileURL } from "node:url";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { withFileLock, writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
 import { editYaml, type EntryPatch } from "@quorvane-ai/trellon-plugin-include";
 import { entryListSchema, type EntryRow, isGroupRow } from "@quorvane-ai/trellon-plugin-loader";
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
 import { parseDocument, visit } from "yaml";
-import { BIN_NAME, BootError, reasonOf } from "./boot-error.ts";
+import { BIN_NAME, BootError } from "./boot-error.ts";
 
 /** The patches of a file that somebody named: it has to exist. */
 export function loadOverlayPatches(binName: string, file: string): EntryPatch[] {
@@ -26,7 +27,7 @@ export function parsePatchList(binName: string, file: string, content: string, l
   try {
     list = readYaml(content);
   } catch (error) {
-    const message = `failed to parse ${label} ${file}: ${reasonOf(error).trimEnd()}`;
+    const message = `failed to parse ${label} ${file}: ${messageOf(error).trimEnd()}`;
     throw new BootError(binName, message, "INVALID_PATCHES", { cause: error });
   }
   // A file with nothing but comments changes nothing.
@@ -103,7 +104,7 @@ function readOptional(binName: string, file: string): string | undefined {
     return readFileSync(file, "utf8");
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
-    throw new BootError(binName, `failed to read patches ${file}: ${reasonOf(error)}`, "INVALID_PATCHES", {
+    throw new BootError(binName, `failed to read patches ${file}: ${messageOf(error)}`, "INVALID_PATCHES", {
       cause: error,
     });
   }

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { dirname, extname, resolve } from "node:path";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { barePackageName } from "./package-name.ts";
-import { reasonOf } from "./boot-error.ts";
 import { readPackage } from "./installed-packages.ts";
 import { dictionariesOf, type LocalizedText, localizedText } from "./plugin-locales.ts";
 import { assertPackageOwned, type PackageManifest, resolvePluginResource } from "./plugin-manifest.ts";
@@ -28,7 +28,7 @@ const IMAGE_TYPES = new Map([
 export function readPluginMeta(specifier: string, parentUrl: string): PluginMeta | undefined {
   const packageName = barePackageName(specifier);
   if (packageName === undefined) return undefined;
-  const problem = (error: unknown): PluginMeta => ({ error: `Plugin metadata for ${specifier}: ${reasonOf(error)}` });
+  const problem = (error: unknown): PluginMeta => ({ error: `Plugin metadata for ${specifier}: ${messageOf(error)}` });
   try {
     const english = optionalResource(`${specifier}/locale/en.json`, parentUrl);
     const dictionaries = english === undefined ? new Map() : dictionariesOf(english, specifier, parentUrl);

@@ -1,6 +1,7 @@
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Context } from "@quorvane-ai/trellon";
 import { type EntryRow, isGroupRow } from "@quorvane-ai/trellon-plugin-loader";
-import { BIN_NAME, reasonOf } from "./boot-error.ts";
+import { BIN_NAME } from "./boot-error.ts";
 import { barePackageName } from "./package-name.ts";
 import { evaluatePluginCompatibility, pluginCompatibilityWarning } from "./plugin-compatibility.ts";
 import { manifestOf } from "./plugin-manifest.ts";
@@ -35,7 +36,7 @@ function refusalOf(ctx: Pick<Context, "get">, name: string, parentUrl: string): 
     );
     return issue && !issue.exempted ? pluginCompatibilityWarning(issue) : undefined;
   } catch (error) {
-    return reasonOf(error);
+    return messageOf(error);
   }
 }
 

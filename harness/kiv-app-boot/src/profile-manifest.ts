@@ -1,9 +1,10 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { withFileLock, writeFileAtomic } from "@quorvane-ai/kiv-util-fs";
 import { isPlainRecord } from "@quorvane-ai/trellon-volatile";
-import { BIN_NAME, BootError, reasonOf } from "./boot-error.ts";
+import { BIN_NAME, BootError } from "./boot-error.ts";
 import { parseJsonFile } from "./json-file.ts";
 import { INSTALLATION_OWNED_PROFILE_TUPLES, PROFILE_TEMPLATES, RETIRED_BUNDLES } from "./profile-catalogue.ts";
 import { MANIFEST_FILENAME } from "./profile-files.ts";
@@ -17,7 +18,7 @@ export function readProfileManifest(binName: string, dir: string): ProfileManife
   try {
     text = readFileSync(path, "utf8");
   } catch (error) {
-    const message = `failed to read profile manifest ${path}: ${reasonOf(error)}`;
+    const message = `failed to read profile manifest ${path}: ${messageOf(error)}`;
     throw new BootError(binName, message, "INVALID_PROFILE", { cause: error });
   }
   const manifest = parseJsonFile(text, path, binName);

@@ -1,1 +1,1 @@
-export { HarnessError } from "./harness-error.ts";
+export { HarnessError, messageOf } from "./harness-error.ts";

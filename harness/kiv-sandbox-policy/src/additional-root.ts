@@ -1,5 +1,6 @@
 import { realpathSync, statSync } from "node:fs";
 import { relative } from "node:path";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { SandboxInvalidRootError } from "./sandbox-errors.ts";
 
 /**
@@ -22,7 +23,7 @@ function inspect(path: string): { readonly physical: string; readonly isDirector
     const physical = realpathSync.native(path);
     return { physical, isDirectory: statSync(physical).isDirectory() };
   } catch (error) {
-    const failure = error instanceof Error ? error.message : String(error);
+    const failure = messageOf(error);
     throw new SandboxInvalidRootError(path, `cannot read the directory: ${failure}`, { cause: error });
   }
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { SessionFormatUnsupportedMigrationError } from "./format-error.ts";
 import type { SessionFormatMigration } from "./migration.ts";
 
@@ -11,7 +12,7 @@ export function throwUnsupportedRefusal(
   subject = "Session",
 ): never {
   if (error instanceof SessionFormatUnsupportedMigrationError) throw error;
-  const detail = error instanceof Error ? error.message : String(error);
+  const detail = messageOf(error);
   throw new SessionFormatUnsupportedMigrationError(
     `${migration.name} refuses this format v${migration.fromVersion} ${subject}: ${detail}`,
     { cause: error },

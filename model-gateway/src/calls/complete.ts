@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { waitFor } from "@quorvane-ai/kiv-util-values";
 import type {
   CallUsage,
@@ -7,7 +8,7 @@ import type {
   ProviderCompletion,
   ProviderRequest,
 } from "../call.ts";
-import { GatewayError, messageOf, ProviderError } from "../errors.ts";
+import { GatewayError, ProviderError } from "../errors.ts";
 import { limitRequestImages } from "../images/request-limit.ts";
 import type { GatewayPolicy } from "../policy.ts";
 import { staticPrefixHash } from "../prompt/static-prefix.ts";

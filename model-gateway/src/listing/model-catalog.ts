@@ -1,3 +1,4 @@
+import { messageOf } from "@quorvane-ai/kiv-error";
 import {
   APP_IDENTITY,
   BUILT_IN_MODELS,
@@ -13,7 +14,6 @@ import {
   ModelListingCache,
 } from "@quorvane-ai/kiv-llm-quorvane/api";
 import { timeoutOf } from "@quorvane-ai/kiv-util-timeout";
-import { messageOf } from "../errors.ts";
 import { withoutTrailingSlashes } from "../wire/hint-fields.ts";
 import { requestModelListing } from "./listing-request.ts";
 

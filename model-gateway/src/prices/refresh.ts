@@ -1,6 +1,6 @@
 import { cutText } from "@plenvaro/contracts/text";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { deadline } from "@quorvane-ai/kiv-util-timeout";
-import { messageOf } from "../errors.ts";
 import { entryOf } from "../policy.ts";
 import { PRICE_CATALOG } from "./built-in-prices.ts";
 import type { CatalogVendor, PriceCatalog } from "./catalog.ts";

@@ -1,6 +1,7 @@
 import type { RetryFacts } from "@plenvaro/contracts/runs";
 import { cutText } from "@plenvaro/contracts/text";
-import { isModelsAnswer, messageOf, ProviderError } from "../errors.ts";
+import { messageOf } from "@quorvane-ai/kiv-error";
+import { isModelsAnswer, ProviderError } from "../errors.ts";
 import { netCauseOf } from "../wire/net-cause.ts";
 
 export interface RetryPolicy {

@@ -1,9 +1,10 @@
 import { type JsonObject, REDACTED, redactUrl } from "@plenvaro/contracts";
 import { cutText } from "@plenvaro/contracts/text";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { ErrorSanitizer, wellFormedJson } from "@quorvane-ai/kiv-llm/wire";
 import { idleWatchdog } from "@quorvane-ai/kiv-util-timeout";
 import { isJsonObject, waitFor } from "@quorvane-ai/kiv-util-values";
-import { GatewayError, messageOf, ProviderError } from "../errors.ts";
+import { GatewayError, ProviderError } from "../errors.ts";
 import { cloudQuotaError } from "../sources/quota-errors.ts";
 import { failureFacts, parseRetryAfter } from "../sources/retry.ts";
 import { withoutTrailingSlashes } from "./hint-fields.ts";

@@ -8,7 +8,3 @@ export class BackupError extends HarnessError {
     super(message, code, cause === undefined ? undefined : { cause });
   }
 }
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}

@@ -1,5 +1,5 @@
 // Whole packages, for the program and for copies in the cloud.
-export { BackupError, messageOf } from "./backup-error.ts";
+export { BackupError } from "./backup-error.ts";
 export { exportSourceOf } from "./backup-port.ts";
 export { backupDirOf } from "./directory/layout.ts";
 export { type DataDirectory, type ExportedPackage, exportWorkspace } from "./package/export-workspace.ts";

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { ApiError, type BrandMoveJob } from "@plenvaro/api";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Server } from "../assembly/server.ts";
-import { messageOf } from "../backup/index.ts";
 
 export interface JobControl {
   signal: AbortSignal;

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { promisify } from "node:util";
 import { MINUTE_MS } from "@plenvaro/contracts/durations";
-import { messageOf } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { childEnv } from "@quorvane-ai/kiv-subprocess";
 import type { Environment } from "../assembly/server.ts";
 import { systemTar } from "../local-files/index.ts";

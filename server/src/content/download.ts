@@ -1,6 +1,6 @@
 import { ContentPackError } from "@plenvaro/skills/content";
 import { createPublicFetch, type PageFetch } from "@plenvaro/web-pages";
-import { messageOf } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 
 /** Everything that is downloaded here is text. */
 const MOST_BYTES = 8 * 1024 * 1024;

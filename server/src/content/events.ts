@@ -1,5 +1,5 @@
 import { ContentPackError } from "@plenvaro/skills/content";
-import { messageOf } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 import type { Brand } from "../assembly/brand.ts";
 

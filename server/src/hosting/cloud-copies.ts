@@ -1,9 +1,10 @@
 import { join } from "node:path";
 import { ApiError } from "@plenvaro/api";
 import type { BroughtHome } from "@plenvaro/api/routes/cloud/hosting";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Brand } from "../assembly/brand.ts";
 import { askCloud, type CloudLink, requireCloudLink } from "../assembly/cloud-link.ts";
-import { BackupError, backupDirOf, exportSourceOf, messageOf } from "../backup/index.ts";
+import { BackupError, backupDirOf, exportSourceOf } from "../backup/index.ts";
 import { packageForCloud, receivePackage, TRANSFER_TIMEOUT_MS } from "./packages.ts";
 
 /** Where at the cloud a package goes or comes from, and how it is named in the backup directory. */

@@ -3,9 +3,10 @@ import { join } from "node:path";
 import { IDENTITY_FILE } from "@plenvaro/api";
 import { type HostedConfig, parseHostedEnv } from "@plenvaro/contracts/cloud/hosted-env";
 import { MINUTE_MS } from "@plenvaro/contracts/durations";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { callCloud, type CloudLink } from "../assembly/cloud-link.ts";
 import type { Environment, Server } from "../assembly/server.ts";
-import { type DataDirectory, exportSourceOf, importWorkspace, makeStaging, messageOf } from "../backup/index.ts";
+import { type DataDirectory, exportSourceOf, importWorkspace, makeStaging } from "../backup/index.ts";
 import { SECRETS_FILE } from "../secrets/secret-store.ts";
 import { type CopySource, packageForCloud, receivePackage, TRANSFER_TIMEOUT_MS } from "./packages.ts";
 

@@ -1,6 +1,6 @@
 import { DAY_MS, HOUR_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
-import { messageOf } from "@plenvaro/model-gateway/errors";
 import type { FireContext } from "@plenvaro/schedule/scheduling";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Brand } from "../assembly/brand.ts";
 import { models } from "../models/feature.ts";
 import { schedule } from "../schedule/feature.ts";

@@ -6,7 +6,7 @@ import {
   planDeletionRefine,
   refineDeletionLesson,
 } from "@plenvaro/learning";
-import { messageOf } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { LESSON_CARD } from "./card-kinds.ts";
 import { announce, type LearningContext, modelCallOf } from "./learning-context.ts";
 import { proposalOf } from "./lesson-cards.ts";

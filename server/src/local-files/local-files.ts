@@ -3,7 +3,7 @@ import { basename, dirname } from "node:path";
 import type { EventEnvelope } from "@plenvaro/contracts";
 import { membersOf } from "@plenvaro/contracts/cards";
 import type { RunRequest, ToolCall, ToolResult } from "@plenvaro/contracts/runs";
-import { messageOf } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Brand } from "../assembly/brand.ts";
 import { resumption } from "../runs/resumption/feature.ts";
 import { createFolderGrants, type FolderGrants } from "./folder-grants.ts";

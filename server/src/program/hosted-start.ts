@@ -1,5 +1,6 @@
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Report, Server } from "../assembly/server.ts";
-import { type DataDirectory, messageOf } from "../backup/index.ts";
+import { type DataDirectory } from "../backup/index.ts";
 import {
   ensureCloudModelDefault,
   hostedModeOf,

@@ -1,9 +1,9 @@
 import { addAbortListener } from "node:events";
 import { setImmediate as nextTurnOfLoop } from "node:timers/promises";
 import type { AgentRuntime, RunError, RunEvent, RunResult } from "@plenvaro/contracts/runs";
-import { messageOf } from "@plenvaro/model-gateway/errors";
 import { createDirectRuntime, MODEL_STREAMING_STEP } from "@plenvaro/stand-ins/direct";
 import type { RunStart } from "@plenvaro/work";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { isRecord, waitFor } from "@quorvane-ai/kiv-util-values";
 import { endRun } from "./ending/end-run.ts";
 import { NO_MODEL } from "./ending/failure-texts.ts";

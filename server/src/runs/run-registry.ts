@@ -1,9 +1,9 @@
 import { ApiError, type LiveRunView } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
 import { splitNextSuggestion } from "@plenvaro/contracts/runs";
-import { messageOf } from "@plenvaro/model-gateway/errors";
 import { humanizeToolNames } from "@plenvaro/stand-ins/direct";
 import type { RunStart, RunSteer, Steered } from "@plenvaro/work";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { RunManagerPort } from "../work/run-manager-port.ts";
 import { conductRun } from "./conduct-run.ts";
 import type { RunHost } from "./create-runtime.ts";

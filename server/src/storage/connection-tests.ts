@@ -1,7 +1,7 @@
 import type { ConnectionTest, StorageForm } from "@plenvaro/api/routes/upkeep/storage";
 import { cutText } from "@plenvaro/contracts/text";
 import { openPostgresDriver, type Clock } from "@plenvaro/core";
-import { messageOf } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { openBucket } from "./backends/target.ts";
 import { POSTGRES_URL } from "./files.ts";
 

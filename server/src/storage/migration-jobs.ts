@@ -4,7 +4,7 @@ import type { MigrationJob, StorageForm } from "@plenvaro/api/routes/upkeep/stor
 import { BlobError } from "@plenvaro/blob";
 import type { Actor } from "@plenvaro/contracts";
 import { SqlDriverError } from "@plenvaro/core";
-import { messageOf } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Server } from "../assembly/server.ts";
 import { moveBackends } from "./backends/move.ts";
 import { humanBucketError, humanPgError } from "./connection-tests.ts";

@@ -1,7 +1,7 @@
 import { hash } from "node:crypto";
 import type { EventEnvelope } from "@plenvaro/contracts";
 import type { RunRequest, ToolCall, ToolResult } from "@plenvaro/contracts/runs";
-import { messageOf } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Brand } from "../assembly/brand.ts";
 import { isInside, realPathOf } from "../local-files/index.ts";
 import { resumption } from "../runs/resumption/feature.ts";

@@ -11,9 +11,9 @@ import {
   type JsonValue,
   type OutwardCheck,
 } from "@plenvaro/contracts";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { aboutCard, personActor } from "../announcing.ts";
 import { applyApproved } from "../execution/applying.ts";
-import { messageOf } from "../execution/attempt.ts";
 import { requireCard, updateCard } from "./cards.ts";
 import { putFreeingBudget } from "../changes/changes.ts";
 import { deciderIsLegitimate } from "./escalation-trail.ts";

@@ -1,4 +1,5 @@
 import type { ExecutionResult } from "@plenvaro/contracts";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { deadline } from "@quorvane-ai/kiv-util-timeout";
 import { waitFor } from "@quorvane-ai/kiv-util-values";
 import type { TxnRuntime } from "../runtime.ts";
@@ -33,8 +34,4 @@ export async function attempt<Answer, T>(
 export async function answerOf<T>({ policy }: TxnRuntime, question: T | Promise<T>): Promise<T> {
   using limit = deadline(undefined, policy.answer_timeout_ms, "no_answer");
   return await waitFor(Promise.resolve(question), limit.signal);
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

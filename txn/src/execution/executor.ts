@@ -7,10 +7,10 @@ import {
   type ExecutionSnapshot,
   type RecordRef,
 } from "@plenvaro/contracts";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { aboutChange } from "../announcing.ts";
 import { ApplyQueue } from "./apply-queue.ts";
 import { attemptFacts, recordApply } from "./apply-record.ts";
-import { messageOf } from "./attempt.ts";
 import { mayApply } from "../cards/card-lifetime.ts";
 import { requireCard } from "../cards/cards.ts";
 import { bookChange, executeChange, finishChange, snapshotOfChange } from "./change-execution.ts";

@@ -1,4 +1,4 @@
-import { HarnessError } from "@quorvane-ai/kiv-error";
+import { HarnessError, messageOf } from "@quorvane-ai/kiv-error";
 import type { ApplyLock } from "../store/apply-locks.ts";
 import type { SqliteTxnStore } from "../store/txn-store.ts";
 
@@ -8,7 +8,7 @@ export type HeldLock = Pick<ApplyLock, "key" | "token">;
 /** An attempt has ended, and its result could not be stored yet. */
 export class UnstoredResultError extends HarnessError {
   constructor({ key }: HeldLock, cause: unknown) {
-    const reason = cause instanceof Error ? cause.message : String(cause);
+    const reason = messageOf(cause);
     super(`施行的结果没能存下来，下一轮会再存：${key}（${reason}）`, "result_not_stored");
     this.cause = cause;
   }

@@ -1,6 +1,7 @@
 import { defaultLogRedactor, scrubEmailAddresses } from "@plenvaro/contracts";
 import { cutText } from "@plenvaro/contracts/cut-text";
 import { DAY_MS } from "@plenvaro/contracts/durations";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { ChannelError } from "../channel-error.ts";
 import { type DedupeStore, MemoryDedupeStore } from "../stores/dedupe-store.ts";
 import { MemoryQueueStore, type QueueItem, type QueueStore } from "../stores/queue-store.ts";
@@ -164,7 +165,7 @@ export class ChannelInboundPipeline {
     const { max_attempts, base_ms, max_ms } = { ...DEFAULT_RETRY_POLICY, ...this.options.retry };
     const attempts = item.attempts + 1;
     // It is stored unsealed and goes into the event log.
-    const detail = scrubEmailAddresses(defaultLogRedactor(error instanceof Error ? error.message : String(error)));
+    const detail = scrubEmailAddresses(defaultLogRedactor(messageOf(error)));
     const last_error = cutText(detail, ERROR_LENGTH);
     if (attempts >= max_attempts) {
       this.toDeadLetter(item.event, RETRIES_EXHAUSTED, item.role_id, { attempts, last_error });

@@ -1,7 +1,7 @@
 import { membersOf } from "@plenvaro/contracts/cards";
 import { cutText, localParts } from "@plenvaro/contracts/text";
-import { messageOf } from "@plenvaro/model-gateway/errors";
 import { titleOf, type FireContext, type ScheduledTask } from "@plenvaro/schedule/scheduling";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { zoneOf } from "../../assembly/brand-zone.ts";
 import { runs } from "../../runs/feature.ts";
 import {

@@ -1,10 +1,11 @@
 import { join, resolve } from "node:path";
 import { LocalBlobStore } from "@plenvaro/blob";
 import { systemClock } from "@plenvaro/core";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { DeclaredFiles } from "../../assembly/files.ts";
 import { BLOBS_DIRECTORY, BRANDS_DIRECTORY, EVENTS_FILE } from "../../assembly/own-files.ts";
 import { PROGRESS_FILE } from "../../assembly/background/progress.ts";
-import { BackupError, messageOf } from "../backup-error.ts";
+import { BackupError } from "../backup-error.ts";
 import { declarationOf, isBrandClass, staysHere, type EntryClass } from "../directory/classes.ts";
 import { brandPlaces, isInsidePath, readJson, topLevelOf } from "../directory/layout.ts";
 import { walk, type WalkEntry } from "../directory/walk.ts";

@@ -1,10 +1,11 @@
 import { mkdir, rename, rm, stat, statfs } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import type { Clock } from "@plenvaro/core";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { syncDirectory } from "@quorvane-ai/kiv-util-fs";
 import type { Feature } from "../../assembly/feature.ts";
 import type { Environment } from "../../assembly/server.ts";
-import { BackupError, messageOf } from "../backup-error.ts";
+import { BackupError } from "../backup-error.ts";
 import { filesOf } from "../directory/classes.ts";
 import { backupDirOf, blobDirOf, makeStaging } from "../directory/layout.ts";
 import { addBrandBlobs, planBackup, planBrandCopy, type CopyPlan, type CopySource } from "./copy-plan.ts";

@@ -1,9 +1,10 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { IDENTITY_FILE } from "@plenvaro/api";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { DeclaredFiles } from "../../assembly/files.ts";
 import { BLOBS_DIRECTORY, BRANDS_DIRECTORY } from "../../assembly/own-files.ts";
-import { BackupError, messageOf } from "../backup-error.ts";
+import { BackupError } from "../backup-error.ts";
 import { filesOf, staysHere } from "../directory/classes.ts";
 import { blobDirOf, brandPlaces, makeStaging, topLevelOf } from "../directory/layout.ts";
 import { finishSwap, move, swapIn } from "../directory/swap.ts";

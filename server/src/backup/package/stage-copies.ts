@@ -1,6 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { messageOf } from "../backup-error.ts";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { offThread } from "../../assembly/off-thread.ts";
 import { treatCopy, vacuumInto } from "../stores/store-copy.ts";
 import type { PlannedFile } from "./copy-plan.ts";

@@ -1,4 +1,5 @@
 import { defaultLogRedactor, type ExecutionResult } from "@plenvaro/contracts";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Feature } from "../../assembly/feature.ts";
 import type { Server } from "../../assembly/server.ts";
 
@@ -24,7 +25,7 @@ export async function withModule<Result>(
 /** Reports a feature that failed before it tried anything. So nothing is unknown, and the card can be retried. */
 export function notBegun(server: ExecutionHost, feature: Feature, error: unknown): ExecutionResult {
   server.report(`The feature "${feature.name}" could not take up an approved card`, error);
-  const reason = defaultLogRedactor(error instanceof Error ? error.message : String(error));
+  const reason = defaultLogRedactor(messageOf(error));
   const message = `「${feature.name}」没能启动，什么都还没做，可以重试：${reason}`;
   return { status: "failed", error: { message, retryable: true } };
 }

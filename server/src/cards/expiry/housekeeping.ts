@@ -1,3 +1,5 @@
+import { messageOf } from "@quorvane-ai/kiv-error";
+
 export interface HousekeepingDeps {
   approvals: {
     expire(now: string): Promise<{ id: string }[]>;
@@ -23,7 +25,7 @@ export async function runApprovalHousekeeping(deps: HousekeepingDeps, at: string
     try {
       return await run();
     } catch (error) {
-      failed.push({ step, error: error instanceof Error ? error.message : String(error) });
+      failed.push({ step, error: messageOf(error) });
       return undefined;
     }
   };

@@ -6,7 +6,7 @@ import {
   splitHelpFrontmatter,
 } from "@plenvaro/contracts/content";
 import type { Clock } from "@plenvaro/core";
-import { messageOf } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Report } from "../../assembly/server.ts";
 import { fetchAddress } from "../download.ts";
 import { HelpCache } from "./help-cache.ts";

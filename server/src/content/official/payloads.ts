@@ -13,7 +13,7 @@ import {
   type RoleContent,
 } from "@plenvaro/roles";
 import { type ContentItem, ContentPackError, type ContentStore } from "@plenvaro/skills/content";
-import { messageOf } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { z } from "zod";
 import { nameOfItem } from "../packs.ts";
 

@@ -3,6 +3,7 @@ import { MINUTE_MS } from "@plenvaro/contracts/durations";
 import { cutText } from "@plenvaro/contracts/text";
 import { type Knowledge, KnowledgeError } from "@plenvaro/knowledge";
 import { emptyBatch, type ImportBatch, loadBatch, saveBatch, slowText } from "@plenvaro/knowledge/imports";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { waitFor } from "@quorvane-ai/kiv-util-values";
 import type { Brand } from "../../assembly/brand.ts";
 import { work } from "../../work/feature.ts";
@@ -146,5 +147,5 @@ export class ImportJobs {
 }
 
 export function reasonOf(error: unknown): string {
-  return cutText(error instanceof Error ? error.message : String(error), 200);
+  return cutText(messageOf(error), 200);
 }

@@ -1,5 +1,6 @@
 import type { MessageKind } from "@plenvaro/channels/messages";
 import { MINUTE_MS } from "@plenvaro/contracts/durations";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Brand } from "../../assembly/brand.ts";
 
 const CACHE_MS = 10 * MINUTE_MS;
@@ -50,7 +51,7 @@ export function createMailLookBack(
       return (await source.history(account, since)).records;
     } catch (error) {
       disposal.throwIfAborted();
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       server.report(`[knowledge-learn] 回看 ${account} 没成：${message}`, error);
       return [];
     }

@@ -9,6 +9,7 @@ import {
   type RawEmail,
 } from "@plenvaro/channels/email";
 import { scrubEmailAddresses } from "@plenvaro/contracts";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Channel } from "../channel.ts";
 import type { Road } from "../channels.ts";
 import { EMAIL_ACTOR, type MailContext } from "../mail-context.ts";
@@ -111,8 +112,4 @@ async function escalateDeadLetter({ brand }: MailContext, letter: DeadLetter): P
       payload: { reason: "escalate_failed", dead_letter_id, detail: scrubEmailAddresses(messageOf(error)) },
     });
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,6 +1,7 @@
 import type { Actor } from "@plenvaro/contracts";
 import type { ToolResult } from "@plenvaro/contracts/runs";
 import { OWNER_ROLE_ID } from "@plenvaro/roles";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { OWNER_CONNECTIONS_TOOL, OWNER_POSITIONS_TOOL } from "./owner-tool-names.ts";
 import { positionsAnswer, type PositionRow } from "./positions-answer.ts";
 
@@ -63,7 +64,7 @@ export function createOwnerToolExecutor(options: OwnerToolOptions): OwnerToolExe
       if (tool === OWNER_CONNECTIONS_TOOL) return await readConnections();
       return failed(`unsupported_tool：这个进程没接「${name}」。`);
     } catch (error) {
-      return failed(`没读到：${error instanceof Error ? error.message : String(error)}`);
+      return failed(`没读到：${messageOf(error)}`);
     }
   };
 }

@@ -1,6 +1,6 @@
 import { isApprovedApproval, type ApprovalItem } from "@plenvaro/contracts";
-import { messageOf } from "@plenvaro/model-gateway/errors";
 import { holdUntilMs } from "@plenvaro/txn";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { settleOwnCard } from "../../cards/index.ts";
 import type { DirectAskDeps } from "./ports.ts";
 

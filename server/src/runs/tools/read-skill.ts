@@ -1,7 +1,7 @@
 import type { Actor } from "@plenvaro/contracts";
 import type { ToolCall, ToolDefinition, ToolResult } from "@plenvaro/contracts/runs";
-import { messageOf } from "@plenvaro/model-gateway/errors";
 import { READ_SKILL_TOOL } from "@plenvaro/stand-ins/direct";
+import { messageOf } from "@quorvane-ai/kiv-error";
 
 /** The skills as one person in one position has them. */
 export interface SkillRegistry {

@@ -1,6 +1,6 @@
 import type { JsonObject } from "@plenvaro/contracts";
 import type { ToolCall, ToolResult } from "@plenvaro/contracts/runs";
-import { messageOf } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { notInAllowlist, requiresExecutor } from "./tool-gate.ts";
 
 export interface Connector {

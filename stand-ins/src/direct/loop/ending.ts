@@ -1,6 +1,7 @@
 import type { RunResult, RunUsage } from "@plenvaro/contracts/runs";
 import { sourceSwitchReasonOf } from "@plenvaro/model-gateway";
-import { CONTENT_REFUSED, GatewayError, messageOf, ProviderError } from "@plenvaro/model-gateway/errors";
+import { CONTENT_REFUSED, GatewayError, ProviderError } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 import { replyHeadline } from "../replies/plain-words.ts";
 import type { Turn } from "./running-turn.ts";

@@ -2,7 +2,7 @@ import { redactOutboundText } from "@plenvaro/contracts";
 import type { ToolResult } from "@plenvaro/contracts/runs";
 import { cutText, isReadOnlyToolName } from "@plenvaro/contracts/text";
 import { softFailureOf, type ToolCall } from "@plenvaro/model-gateway";
-import { messageOf } from "@plenvaro/model-gateway/errors";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import { isRecord, waitFor } from "@quorvane-ai/kiv-util-values";
 import { DRAFT_TOOL, STAGE_TOOL } from "../catalogue/tool-names.ts";
 import { repeatHaltDenial } from "../guards/repeat-failure.ts";
