@@ -46,7 +46,7 @@ test("an owner saves company facts one at a time, and what can't be one is refus
 });
 
 test("a gross margin is a verified fact card, which the next one for the same thing retires", async (t) => {
-  const { owner, ada } = await startPeers(t);
+  const { server, owner, ada } = await startPeers(t);
   const listed = async () =>
     (await dataOf(owner.get<GrossMarginEntry[]>(MARGINS))).map(({ scope, key, margin_pct }) => [
       scope,
@@ -59,6 +59,8 @@ test("a gross margin is a verified fact card, which the next one for the same th
   const lamps = await dataOf(
     owner.put<GrossMarginEntry>(MARGINS, { scope: "category", key: "灯具", margin_pct: 35.5 }),
   );
+  // The list is by age, and cards of one instant have no order.
+  await server.advance(1_000);
   await dataOf(owner.put(MARGINS, { scope: "sku", key: "L-1", margin_pct: 25 }));
   await dataOf(owner.delete(`${MARGINS}/${lamps.fact_card_id}`));
   assert.deepEqual(await listed(), [
