@@ -1,0 +1,1 @@
+export type { ChatSource } from "./chat-source.ts";

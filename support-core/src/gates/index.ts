@@ -1,0 +1,1 @@
+export type { AutonomyVerdict, GateId, GateInput, GateOrderContext, GateResult } from "./autonomy-verdict.ts";

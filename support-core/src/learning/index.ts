@@ -1,0 +1,1 @@
+export type { CandidateInput, KnowledgeCandidate, Stage } from "./knowledge-candidate.ts";

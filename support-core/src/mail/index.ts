@@ -1,0 +1,1 @@
+export type { MessageClassification, MessageEntities, Urgency } from "./classification.ts";

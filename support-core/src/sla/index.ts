@@ -1,0 +1,1 @@
+export type { SupportCalendar } from "./calendar.ts";
