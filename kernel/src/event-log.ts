@@ -35,8 +35,31 @@ export const EVENT_LOG_MIGRATIONS: readonly Migration[] = [
         workspace_id TEXT NOT NULL, emitted_id TEXT NOT NULL, event_id TEXT NOT NULL,
         PRIMARY KEY (workspace_id, emitted_id)) WITHOUT ROWID;`,
   },
+  {
+    // Every append writes a page of each index, so the index over ids of all workspaces goes.
+    version: 3,
+    sql: `
+      ALTER TABLE events RENAME TO older_events;
+      CREATE TABLE events (
+        id TEXT NOT NULL, schema_version INTEGER NOT NULL, workspace_id TEXT NOT NULL, type TEXT NOT NULL,
+        at TEXT NOT NULL, actor_kind TEXT NOT NULL, actor_id TEXT NOT NULL, actor_run_id TEXT, subject_type TEXT,
+        subject_id TEXT, trace_id TEXT NOT NULL, run_id TEXT, work_item_id TEXT, change_id TEXT, execution_id TEXT,
+        payload TEXT NOT NULL, payload_encrypted TEXT, prev_hash TEXT, hash TEXT NOT NULL);
+      INSERT INTO events SELECT * FROM older_events;
+      DROP TABLE older_events;
+      CREATE UNIQUE INDEX events_workspace ON events (workspace_id, id);
+      CREATE INDEX events_type ON events (workspace_id, type, id);
+      CREATE INDEX events_at ON events (workspace_id, at);
+      CREATE INDEX events_run ON events (workspace_id, run_id, id) WHERE run_id IS NOT NULL;`,
+  },
 ];
 
+/** It steps from workspace to workspace, since no index holds the ids of all. */
+const GREATEST_ID = `
+  WITH RECURSIVE known (ws) AS (
+    SELECT min(workspace_id) FROM events
+    UNION ALL SELECT (SELECT min(workspace_id) FROM events WHERE workspace_id > ws) FROM known WHERE ws IS NOT NULL)
+  SELECT max((SELECT max(id) FROM events WHERE workspace_id = ws)) AS id FROM known`;
 const PAGE = 1_000;
 const HASH_COLUMN = EVENT_COLUMNS.indexOf("hash");
 
@@ -64,7 +87,7 @@ export class SqliteEventLog {
   constructor({ dbPath, clock = systemClock, random = Math.random }: EventLogOptions = {}) {
     this.store = openStore("events.db", EVENT_LOG_MIGRATIONS, { ...(dbPath !== undefined && { dbPath }), clock });
     this.clock = clock;
-    const greatest = this.store.prepare<{ id: string | null }>("SELECT max(id) AS id FROM events").get()?.id;
+    const greatest = this.store.prepare<{ id: string | null }>(GREATEST_ID).get()?.id;
     this.nextId = createUlidFactory(random, greatest ?? undefined);
     const places = EVENT_COLUMNS.map(() => "?").join(", ");
     this.insert = this.store.prepare(`INSERT INTO events (${EVENT_COLUMNS.join(", ")}) VALUES (${places})`);

@@ -5,7 +5,8 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, test } from "node:test";
 import type { EventInput } from "@plenvaro/contracts";
-import { createUlidFactory, encodeTime, FixedClock, SqliteEventLog } from "../src/index.ts";
+import { openStore } from "@plenvaro/core";
+import { createUlidFactory, encodeTime, EVENT_LOG_MIGRATIONS, FixedClock, SqliteEventLog } from "../src/index.ts";
 
 let directory: string;
 let dbPath: string;
@@ -162,6 +163,21 @@ test("a log goes on where it ended, even when the clock was set back in between"
   assert.equal(next.at, "2026-03-01T00:00:00.000Z");
   assert.deepEqual(after.verifyChain("w1"), { ok: true });
   after.close();
+});
+
+test("a log of an earlier version keeps its chains, and its ids go on", () => {
+  const today = new SqliteEventLog({ dbPath: join(directory, "today.db"), clock });
+  for (const workspace_id of ["w2", "w1"]) today.append(event({ workspace_id }));
+  const last = today.append(event({ workspace_id: "w2" }));
+  today.close();
+  const earlier = openStore("events.db", EVENT_LOG_MIGRATIONS.slice(0, 2), { dbPath, clock });
+  earlier.exec(`ATTACH '${join(directory, "today.db")}' AS today; INSERT INTO events SELECT * FROM today.events`);
+  earlier.close();
+
+  const log = new SqliteEventLog({ dbPath, clock: new FixedClock("2026-03-01T00:00:00.000Z") });
+  assert.ok(log.append(event()).id > last.id);
+  assert.deepEqual([log.verifyChain("w1"), log.verifyChain("w2")], [{ ok: true }, { ok: true }]);
+  log.close();
 });
 
 test("a changed, missing or moved row breaks the chain where it stands", () => {

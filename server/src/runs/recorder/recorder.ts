@@ -73,16 +73,14 @@ function record(event: LoggedRunEvent, options: RecorderOptions): void {
   const run_id = event.correlation?.run_id ?? actor.run_id ?? textIn(payload.run_id);
   const take = INTAKE.get(type);
   if (!take || !run_id) return;
-  store.transaction(() => {
-    let run = store.getRun(run_id);
-    if (!run) {
-      if (SENT_OUTSIDE_RUNS.has(type)) return;
-      const role_id = textIn(payload.role_id) || (options.roleOf?.(actor.id) ?? UNKNOWN_ROLE);
-      run = { run_id, role_id, app_version, started_at: at, outcome: "running", stop_reason: "", cards: false };
-      store.putRun(run);
-    }
-    take({ store, run, id, at, payload });
-  });
+  let run = store.getRun(run_id);
+  if (!run) {
+    if (SENT_OUTSIDE_RUNS.has(type)) return;
+    const role_id = textIn(payload.role_id) || (options.roleOf?.(actor.id) ?? UNKNOWN_ROLE);
+    run = { run_id, role_id, app_version, started_at: at, outcome: "running", stop_reason: "", cards: false };
+    store.putRun(run);
+  }
+  take({ store, run, id, at, payload });
 }
 
 function completeRun(heard: Heard): void {
