@@ -220,6 +220,16 @@ export interface CreationContext extends SnapshotProvenance {
   confident_reply?: boolean;
   /** The gates that the proposal passed. */
   gates?: string[];
+  /** What the gates said together. One that isn't autonomous is decided by a person, whatever else speaks for it. */
+  gate_verdict?: GateVerdict;
+}
+
+export interface GateVerdict {
+  autonomous: boolean;
+  /** The first gate that didn't pass. */
+  blocking_gate?: string;
+  /** By which version of the rules. */
+  ruleset_hash?: string;
 }
 
 /** Making a card can take many seconds. This lets the bus learn what has become of the proposer meanwhile. */

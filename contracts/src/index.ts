@@ -16,6 +16,7 @@ export {
   type Escalation,
   type EscalationStep,
   type Evidence,
+  type GateVerdict,
   isApprovedApproval,
   isOpenApproval,
   OPEN_APPROVAL_STATES,

@@ -34,7 +34,13 @@ test("the mandate approves drafts that were found sound, and no others", async (
   const cases: [string, Partial<ApprovalInput>, boolean][] = [
     ["a confident reply", { context: CONFIDENT }, true],
     ["no gate passed", { context: { ...CONFIDENT, gates: [] } }, false],
+    [
+      "a confident reply that a gate stopped",
+      { context: { ...CONFIDENT, gate_verdict: { autonomous: false } } },
+      false,
+    ],
     ["a tag that may", { context: gated }, true],
+    ["a tag that may, but a gate stopped it", { context: { ...gated, gate_verdict: { autonomous: false } } }, false],
     ["a risky tag", { context: { ...gated, autonomy_tag: { ...TAG, risk_flagged: true } } }, false],
     ["too little confidence", { context: { ...gated, autonomy_gate: { ...GATE, confidence: 0.7 } } }, false],
     ["level 1", { context: CONFIDENT, automation: automation({ level_at_creation: "L1" }) }, false],

@@ -27,6 +27,7 @@ export const CARD_NOTICES: NoticeTable = {
   policy_change: decision("批准之后规则会改变"),
   scheduled_task: decision("批准之后任务会按时自己运行"),
   workflow_step: decision("批准之后流程会走到下一步"),
+  setup: decision("批准之后填的设置会生效，等着的事接着做"),
   skill_promotion: decision("批准之后这项技能会给更多人用"),
   system_alert: { notice: true, todo: "按卡上说的查明原因并处理" },
   daily_report: decision("只是给人看的日报，没有要做的事"),

@@ -1,4 +1,4 @@
-import { numberOf, recordOf, textOf } from "../text/lenient.ts";
+import { numberOf, recordOf, recordsOf, textOf } from "../text/lenient.ts";
 
 /** A price list may also name blocks of its own. */
 export type PricingBlock = "ai" | "data" | "service" | "plenvaro_service" | (string & {});
@@ -48,4 +48,15 @@ export function isPricingCatalog(value: unknown): value is PricingCatalog {
   const { pricing, topup_tiers } = recordOf(value);
   const { entries, as_of } = recordOf(pricing);
   return Array.isArray(entries) && typeof as_of === "string" && Array.isArray(recordOf(topup_tiers).tiers);
+}
+
+/** Nothing for a capability that the price list doesn't have. */
+export function catalogCreditsFor(
+  pricing: Pick<PricingCatalog["pricing"], "entries">,
+  capability: string,
+  quantity: number,
+): number | undefined {
+  const entry = recordsOf(recordOf(pricing).entries).find((listed) => listed.capability === capability);
+  const price = numberOf(entry?.credits_per_unit);
+  return price === undefined ? undefined : roundCredits(price * (numberOf(quantity) ?? 1));
 }

@@ -3,6 +3,7 @@ export {
   type AllocationBucket,
   allocationBucketOf,
   formatCredits,
+  catalogCreditsFor,
   isPricingCatalog,
   type PricingBlock,
   pricingBlockOf,
@@ -18,6 +19,16 @@ export {
   dataInsufficientText,
   DEFAULT_DATA_CREDIT_CAPS,
 } from "./data-credit-caps.ts";
+export {
+  type DataCapability,
+  dataCapabilityIds,
+  dataCapabilitySpec,
+  dataEstimateLine,
+  type DataInputField,
+  DATA_TASK_TERMINAL_STATUSES,
+  dataSpentLine,
+  YOUTUBE_CHANNEL_EMAIL_CAPABILITY,
+} from "./data-tasks.ts";
 export {
   buildHostedEnv,
   HOSTED_DATA_DIR,
@@ -40,8 +51,10 @@ export {
   serviceAttachmentName,
   serviceCardSnapshot,
   type ServiceCardSnapshot,
+  type ServiceMenuItem,
   type ServiceMilestone,
   serviceMilestonesOk,
+  type ServicePromise,
   type ServiceQuestion,
   serviceStartCredits,
 } from "./paid-service.ts";
@@ -55,4 +68,15 @@ export {
   SERVICES_PER_POSITION,
   servicesForPosition,
 } from "./service-matching.ts";
+export {
+  SERVICE_LEDGER_CAPABILITIES,
+  SERVICE_ORDER_DEFAULTS,
+  SERVICE_ORDER_TERMINAL_STATUSES,
+  serviceMilestoneCredits,
+  serviceOrderActions,
+  type ServiceOrderStatus,
+  type ServiceOrderParty,
+  serviceOrderTransition,
+} from "./service-orders.ts";
+export { CLOUD_OTP_LENGTH, CLOUD_OTP_TTL_SECONDS, LEGAL_TERMS_VERSION } from "./sign-in.ts";
 export { type TeamPricing, teamPricingProblem, type TeamTier, teamTierOf } from "./team-pricing.ts";

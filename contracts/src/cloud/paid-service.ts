@@ -17,7 +17,22 @@ export interface ServiceQuestion {
 
 export interface ServiceMilestone {
   id: string;
+  label_zh?: string;
+  label_en?: string;
   share_percent: number;
+}
+
+export interface ServiceMenuItem {
+  id?: string;
+  label_zh?: string;
+  credits_per_unit: number;
+  min_quantity: number;
+}
+
+/** How soon the provider takes an order, and delivers it. */
+export interface ServicePromise {
+  accept_hours: number;
+  deliver_hours: number;
 }
 
 /** What an offer card keeps of a service, so that a later change of the catalogue doesn't change the offer. */
@@ -33,10 +48,10 @@ export interface ServiceCardSnapshot {
   pricing_mode: string;
   price_credits?: number;
   from_credits?: number;
-  menu?: { id?: string; credits_per_unit: number; min_quantity: number }[];
+  menu?: ServiceMenuItem[];
   milestones?: ServiceMilestone[];
   questions: ServiceQuestion[];
-  promise: string;
+  promise: ServicePromise;
   revisions: number;
   auto_accept_hours: number;
   landing: string;

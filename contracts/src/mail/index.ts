@@ -7,6 +7,7 @@ export {
 } from "./addresses.ts";
 export { type AutoMail, type AutoMailInput, detectAutoMail, NOREPLY } from "./auto-mail.ts";
 export { bounceHardness, type BounceHardness, type DsnFields, parseDsnFields } from "./bounces.ts";
+export { opensQuotedMail } from "./quote-markers.ts";
 export {
   DEFAULT_WARMUP,
   outreachQuota,

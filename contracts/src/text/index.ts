@@ -44,9 +44,11 @@ export { commitmentHits, commitmentKnown, KNOWN_CATEGORY_PREFIX, KNOWN_NUMBER_PR
 export { duplicateSentences, stem, tokens } from "./outward/duplicates.ts";
 export { INTERNAL_KINDS, type InternalItem, type InternalKind, windowSpan } from "./outward/leaks.ts";
 export { numberKey, numbersOf } from "./outward/numbers.ts";
+export { withNumeralsInDigits } from "./outward/spelled-figures.ts";
 export type { FenceViolation } from "./prompt/defusing.ts";
 export { EXTERNAL_FENCE, fenceMailFields, type MailFields } from "./prompt/fence.ts";
 export { detectPromptInjection, detectPromptInjectionIn, type InjectionResult } from "./prompt/injection.ts";
+export { sanitizeExternal } from "./prompt/sanitize-external.ts";
 export {
   type LocalParts,
   localParts,

@@ -13,7 +13,7 @@ const OFFER = {
   provider_label: "outside",
   pricing_mode: "fixed",
   questions: [],
-  promise: "",
+  promise: { accept_hours: 24, deliver_hours: 72 },
   revisions: 1,
   auto_accept_hours: 72,
   landing: "files",

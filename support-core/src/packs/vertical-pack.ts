@@ -47,7 +47,10 @@ export interface PackIntents {
   guideOpeningStrategies: readonly string[];
   normalizeEnumLine: string;
   triageScope: { include: string; exclude: string };
+  /** What a mail is about, for comparing drafts with people's replies. Anything else counts as "other". */
   shadowEvalCategories: readonly string[];
+  /** Those with which a customer wants money back, in mail or chat. */
+  refundIntents: readonly string[];
 }
 
 export type RiskLevel = "low" | "medium" | "high";
@@ -57,7 +60,7 @@ export interface ClassifierRule {
   confidence: number;
   risk: RiskLevel;
   reason: string;
-  /** In lower case. */
+  /** In lower case. A Latin one begins a word: "refund" is in "refunded". */
   terms: readonly string[];
   /** Set where one of the brand's product words also makes the rule match. */
   matches_product_terms?: boolean;
@@ -75,6 +78,8 @@ export interface ChatPlan {
 export interface ChangeGate {
   /** By change kind: the boundaries that have to be answered first. */
   governing: Readonly<Record<string, readonly string[]>>;
+  /** A further boundary that such a change needs once the customer speaks of one of these. */
+  mentions: readonly { changeKind: string; terms: readonly string[]; boundaryId: string }[];
   window: { boundaryId: string; valuePath: string; defaultDays: number };
 }
 

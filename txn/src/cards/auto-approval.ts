@@ -14,8 +14,8 @@ export interface AutoApprovalCase {
 export function autoApprovable({ input, precheck, outward, change }: AutoApprovalCase): boolean {
   const { kind, automation, payload, context = {} } = input;
   if (!automation || automation.level_at_creation === "L1" || !automation.mandate_check?.within) return false;
-  // What a check found is for a person to see.
-  if (outward?.status === "flagged") return false;
+  // What a check or a gate found is for a person to see.
+  if (outward?.status === "flagged" || context.gate_verdict?.autonomous === false) return false;
   if (kind === "outbound_draft") return !isManualSendDraft(payload) && draftPasses(context, precheck);
   if (kind === "staged_change") return (!context.autonomy_gate || gatePasses(context)) && change?.risk_class === "low";
   return false;

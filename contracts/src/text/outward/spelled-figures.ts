@@ -36,13 +36,17 @@ const UNIT_REACH = 16;
 
 /** The plain words of a text, with its amounts, discounts and deadlines in digits: "五百元", "$5k", "twenty percent". */
 export function withFiguresInDigits(prose: string): string {
+  return withNumeralsInDigits(prose, UNIT_AFTER);
+}
+
+/** The same with amounts, and with the numerals that stand right before a match of `unit`. */
+export function withNumeralsInDigits(prose: string, unit: RegExp): string {
   // Normalised, the Chinese comma of "退500，3天内" would group digits.
   const text = plainWordsOf(textOf(prose).replaceAll("，", ", "));
   return text.replace(SPELLED, (written: string, start: number) => {
     const end = start + written.length;
     const after = text.slice(end, end + UNIT_REACH);
-    const hasUnit =
-      isBesideCurrency(text, start, end) || UNIT_AFTER.test(after) || text.endsWith(PERCENT_BEFORE, start);
+    const hasUnit = isBesideCurrency(text, start, end) || unit.test(after) || text.endsWith(PERCENT_BEFORE, start);
     if (!hasUnit || TOGETHER.test(written + after) || text.startsWith(PERCENT_BEFORE, start)) return written;
     return String(numeralValue(written));
   });
