@@ -57,7 +57,7 @@ export class BrandGateway {
 
     const personal =
       revision === undefined ? [] : [subscriptionSource(subscription, document, brand.anchor()?.person_id)];
-    const selection = new Selection(document, [...settings.usableSources(), ...personal]);
+    const selection = new Selection(document, [...settings.usableSources(), ...personal], settings.bareCloud());
     const providers = new SourceProviders(brand, selection, subscription);
     const policy = policyOf(selection);
     this.instance.reconfigure({

@@ -13,7 +13,7 @@ import { haltGuarded, liveBrand } from "../assembly/http/ports.ts";
 import { BrandGateway } from "./brand-gateway.ts";
 import { createModelsDesk } from "./desk/models-desk.ts";
 import { openInheritance } from "./inheritance.ts";
-import type { RateBase, RateCard } from "./prices/rate-card.ts";
+import { type ChatTokens, creditsOfChat, type RateBase, type RateCard } from "./prices/rate-card.ts";
 import { ModelSettings } from "./settings/model-settings.ts";
 import { entryOf } from "./settings/tables.ts";
 import { chatChoices, defaultRefFor, rateBase } from "./sources/choices.ts";
@@ -41,6 +41,8 @@ export interface Models {
   /** Both give nothing without a cloud source, or before its price list has been fetched. */
   rateCard(): RateCard | undefined;
   rateBase(): RateBase | undefined;
+  /** What such a call of the default model costs. Nothing where it isn't paid with the cloud's credits. */
+  chatCredits(tokens: ChatTokens): number | undefined;
   decisionRoute(): DecisionRoute;
   imageRoute(): ImageRoute | undefined;
   /** Guarded by the halt. It follows every later change of the settings, so it may be kept. */
@@ -77,6 +79,12 @@ export async function createModels(
     chatChoices: (person_id) => chatChoices(source.setup(), person_id),
     rateCard: () => source.setup().rateCard(),
     rateBase: () => rateBase(source.setup()),
+    chatCredits(tokens) {
+      const { selection, rateCard } = source.setup();
+      const { provider, model } = policy().default;
+      const card = provider === selection.cloud()?.id ? rateCard() : undefined;
+      return card && creditsOfChat(card, model, tokens);
+    },
     decisionRoute: () => decisionRouteOf(source.setup().selection),
     imageRoute: () => imageRouteOf(source.setup().selection),
     gateway: () => gateway,

@@ -2,12 +2,16 @@ import type { TestContext } from "node:test";
 import type { ApprovalItem } from "@plenvaro/contracts";
 import { dataOf, type InProcessServer, type Person, sample, startTestServer } from "@plenvaro/server/testing";
 import { type ServedCloud, serveCloud } from "@plenvaro/stand-ins/cloud";
+import type { Feature } from "../../src/assembly/feature.ts";
 import { CLOUD_TOKEN_SECRET_ID } from "../../src/assembly/cloud-link.ts";
 
 /** A server whose startup brand is linked to a cloud of its own. */
-export async function startLinked(t: TestContext) {
+export async function startLinked(t: TestContext, features: readonly Feature[] = []) {
   const cloud = await serveCloud();
-  const server = await startTestServer(t, { features: [sample], env: { PLENVARO_CLOUD_BASE_URL: `${cloud.url}/` } });
+  const server = await startTestServer(t, {
+    features: [sample, ...features],
+    env: { PLENVARO_CLOUD_BASE_URL: `${cloud.url}/` },
+  });
   t.after(() => cloud.close());
   cloud.frame.now = () => server.now();
   link(cloud, server, server.owner);

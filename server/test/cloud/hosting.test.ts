@@ -80,15 +80,11 @@ test("without a snapshot the brand takes the configured id; pushes go on after a
 
 test("a hosted server's runs ask the cloud's model, with the instance's token", async (t) => {
   const cloud = await serveCloud();
-  cloud.frame.app.post("/v1/ai/chat/completions", (c) => {
-    const delta = { role: "assistant", content: `Hello, ${cloud.frame.workspaceOf(c)}.` };
-    const chunk = JSON.stringify({ choices: [{ index: 0, delta, finish_reason: "stop" }] });
-    return c.body(`data: ${chunk}\n\ndata: [DONE]\n\n`, 200, { "content-type": "text/event-stream" });
-  });
+  cloud.chat.answer = "Hello.";
   const { owner } = await startHosted(t, cloud, "ws_hosted");
   t.after(() => cloud.close());
   const timeline = await settled(owner, (await openMatter(owner, "你好")).id);
-  assert.equal(timeline.at(-1)?.text, "Hello, ws_hosted.");
+  assert.deepEqual([timeline.at(-1)?.text, cloud.chat.calls[0]?.workspace_id], ["Hello.", "ws_hosted"]);
 });
 
 test("a hosted start that can't restore leaves no data and pushes nothing", async (t) => {

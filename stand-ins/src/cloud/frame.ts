@@ -1,25 +1,27 @@
-import { randomBytes } from "node:crypto";
 import { type Context, Hono } from "hono";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import type { WebSocket } from "ws";
 import type { ZodType } from "zod";
+import { CloudAccountsStandIn, type CloudPrincipal } from "./accounts/accounts.ts";
 
 /** A failure as the cloud answers it. */
 export class Refusal extends Error {
   readonly status: ContentfulStatusCode;
   readonly code: string;
+  readonly details: Record<string, unknown> | undefined;
 
-  constructor(status: ContentfulStatusCode, code: string, message: string) {
+  constructor(status: ContentfulStatusCode, code: string, message: string, details?: Record<string, unknown>) {
     super(message);
     this.status = status;
     this.code = code;
+    this.details = details;
   }
 }
 
 /** Throws a `Refusal`, or gives what takes the socket once it is open. */
 export type SocketDoor = (url: URL, workspace_id: string) => (socket: WebSocket) => void;
 
-/** What all services of the stand-in share: one table of routes, the link tokens, and a record of the requests. */
+/** What all services of the stand-in share: one table of routes, the accounts, and a record of the requests. */
 export class CloudFrame {
   readonly app = new Hono();
   /** By path. Each needs a link token. */
@@ -28,9 +30,13 @@ export class CloudFrame {
   readonly requests: string[] = [];
   /** Requests whose line matches are answered with 503. */
   outage: RegExp | undefined;
+  /** Requests whose line matches are carried out, but the connection breaks before the answer. */
+  hangUp: RegExp | undefined;
+  /** Requests whose line matches are carried out, but never answered. */
+  silence: RegExp | undefined;
   /** A test sets it to its server's clock. */
   now = (): string => new Date().toISOString();
-  private readonly workspacesByToken = new Map<string, string>();
+  readonly accounts = new CloudAccountsStandIn(() => this.now());
 
   constructor() {
     this.app.use(async (c, next) => {
@@ -42,33 +48,47 @@ export class CloudFrame {
     });
     this.app.notFound((c) => c.json({ code: "not_found", message: "没有这个地址" }, 404));
     this.app.onError((error, c) => {
-      const { status, code } = error instanceof Refusal ? error : { status: 500 as const, code: "internal" };
-      return c.json({ code, message: error.message }, status);
+      if (!(error instanceof Refusal)) return c.json({ code: "internal", message: error.message }, 500);
+      const { status, code, message, details } = error;
+      return c.json({ code, message, ...(details && { details }) }, status);
     });
   }
 
-  /** A new link token for the workspace. */
-  link(workspace_id: string): string {
-    const token = `cl_${randomBytes(18).toString("base64url")}`;
-    this.workspacesByToken.set(token, workspace_id);
-    return token;
+  /** A new link token for the workspace, of the account that it is linked to or of one of its own. */
+  link(workspace_id: string, scopes?: readonly string[]): string {
+    const { accounts } = this;
+    const linked = accounts.activeLinkOfWorkspace(workspace_id);
+    const own = accounts.ensureAccount(`${workspace_id}@example.com`);
+    const { cloud_org_id = own.org_id, created_by = own.account_id } = linked ?? {};
+    return accounts.issue({ workspace_id, cloud_org_id, created_by, ...(scopes && { scopes }) }).token;
   }
 
-  /** The workspace whose link token an `authorization` header carries. */
-  workspaceOfBearer(authorization: string | undefined): string {
-    const workspace_id = this.workspacesByToken.get(/^Bearer (\S+)$/.exec(authorization ?? "")?.[1] ?? "");
-    if (workspace_id === undefined) throw new Refusal(401, "unauthenticated", "令牌无效");
-    return workspace_id;
+  /** Whose link token an `authorization` header carries. */
+  principalOfBearer(authorization: string | undefined): CloudPrincipal {
+    const principal = this.accounts.verify(bearerOf(authorization));
+    if (!principal) throw new Refusal(401, "unauthenticated", "令牌无效");
+    return principal;
   }
 
-  /** The caller's workspace. A `:workspace_id` in the path has to be that one. */
-  workspaceOf(c: Context): string {
-    const workspace_id = this.workspaceOfBearer(c.req.header("authorization"));
-    if ((c.req.param("workspace_id") ?? workspace_id) !== workspace_id) {
+  /** The caller, whose token has to be good for `scope`. A `:workspace_id` in the path has to be the token's. */
+  principalOf(c: Context, scope = "workspace"): CloudPrincipal {
+    const principal = this.principalOfBearer(c.req.header("authorization"));
+    if ((c.req.param("workspace_id") ?? principal.workspace_id) !== principal.workspace_id) {
       throw new Refusal(403, "forbidden", "令牌不属于这个工作区");
     }
-    return workspace_id;
+    if (!principal.scopes.includes(scope)) {
+      throw new Refusal(403, "forbidden", "这条关联没有这项权限", { required_scope: scope });
+    }
+    return principal;
   }
+
+  workspaceOf(c: Context): string {
+    return this.principalOf(c).workspace_id;
+  }
+}
+
+export function bearerOf(authorization: string | undefined): string | undefined {
+  return /^Bearer (\S+)$/.exec(authorization ?? "")?.[1];
 }
 
 export async function jsonBodyOf<Body>(c: Context, schema: ZodType<Body>): Promise<Body> {

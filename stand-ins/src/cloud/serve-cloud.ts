@@ -18,7 +18,12 @@ export async function serveCloud(): Promise<ServedCloud> {
   const cloud = createCloudStandIn();
   const { frame } = cloud;
   const listener = getRequestListener(frame.app.fetch, { overrideGlobalObjects: false });
-  const http = createServer((request, response) => void listener(request, response));
+  const http = createServer((request, response) => {
+    const line = `${request.method} ${request.url}`;
+    if (frame.hangUp?.test(line)) response.writeHead = () => response.destroy();
+    if (frame.silence?.test(line)) response.writeHead = response.end = () => response;
+    void listener(request, response);
+  });
   const sockets = new WebSocketServer({ noServer: true });
 
   http.on("upgrade", (request, socket, head) => {
@@ -27,7 +32,12 @@ export async function serveCloud(): Promise<ServedCloud> {
     try {
       const door = frame.socketDoors.get(url.pathname);
       if (!door) throw new Refusal(404, "not_found", "没有这个地址");
-      sockets.handleUpgrade(request, socket, head, door(url, frame.workspaceOfBearer(request.headers.authorization)));
+      sockets.handleUpgrade(
+        request,
+        socket,
+        head,
+        door(url, frame.principalOfBearer(request.headers.authorization).workspace_id),
+      );
     } catch (error) {
       socket.end(`HTTP/1.1 ${error instanceof Refusal ? error.status : 500} Refused\r\nconnection: close\r\n\r\n`);
     }

@@ -21,6 +21,11 @@ export interface RateCard {
 /** The cloud model that counts as 1x. */
 export type RateBase = { model: string };
 
+export interface ChatTokens {
+  input_tokens: number;
+  output_tokens: number;
+}
+
 export interface CachedCatalog {
   version: 1;
   fetched_at: string;
@@ -44,6 +49,18 @@ export function readCache(file: string | undefined): CachedCatalog | undefined {
 export function rateCardIn(file: string): RateCard | undefined {
   const entries = readCache(file)?.catalog.pricing.entries;
   return entries && { entries: entries.flatMap((entry) => Entry.safeParse(entry).data ?? []) };
+}
+
+/** The chat models that the price list names. */
+export function cloudModelsIn(file: string): string[] {
+  const card = rateCardIn(file);
+  return card ? chatRates(card).map(({ model }) => model) : [];
+}
+
+/** Nothing while the list doesn't price that model. */
+export function creditsOfChat(card: RateCard, model: string, tokens: ChatTokens): number | undefined {
+  const rate = chatRates(card).find((listed) => listed.model === model);
+  return rate && (tokens.input_tokens * rate.in + tokens.output_tokens * rate.out) / 1000;
 }
 
 /** The cloud source's main model, or else the cheapest. One that is free can't be the measure of others. */

@@ -4,6 +4,7 @@ import type { Brand } from "../../assembly/brand.ts";
 import { cloudLinkOf } from "../../assembly/cloud-link.ts";
 import { swapRetiredModels } from "../catalogue/retired-models.ts";
 import { MODELS_FILE } from "../files.ts";
+import { bareCloudSource, withCloudSource } from "../sources/cloud-source.ts";
 import { ENV_PROVIDER_ID, environmentSource, QUORVANE_KEY_ENV } from "../sources/environment-source.ts";
 import { providerDisplayLabel } from "../sources/labels.ts";
 import type { UsableSource } from "../sources/selection.ts";
@@ -74,6 +75,18 @@ export class ModelSettings {
     }
     this.write(withoutSource(this.read(), id));
     this.keys.remove(id);
+  }
+
+  /** Nothing while the brand isn't linked to the cloud. */
+  bareCloud(): UsableSource | undefined {
+    const link = cloudLinkOf(this.brand);
+    return link && bareCloudSource(link);
+  }
+
+  /** After the brand was linked to the cloud, or unlinked. Writing makes the gateways read the sources' keys anew. */
+  followCloudLink(models: string[]): void {
+    const link = cloudLinkOf(this.brand);
+    this.write(link ? withCloudSource(this.read(), link.base, models) : { ...this.read() });
   }
 
   /** For when the Quorvane account is signed out of. Answers whether it had a source. */

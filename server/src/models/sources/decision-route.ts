@@ -4,6 +4,7 @@ import {
   GEMINI_DECISION_MODEL,
   googleDecisionProvider,
 } from "@plenvaro/model-gateway";
+import { callerHeadersOf } from "./cloud-source.ts";
 import { imageVendorOf } from "./image-route.ts";
 import { bearerEndpoint } from "./providers.ts";
 import { refOf, type Selection } from "./selection.ts";
@@ -27,7 +28,7 @@ export function decisionRouteOf(selection: Selection): DecisionRoute {
     ({ kind, base_url }) => kind !== "plenvaro_cloud" && imageVendorOf(base_url) === "google",
   );
   const own = google.find(({ id }) => id === preferred.provider) ?? google[0];
-  const source = own ?? selection.cloud();
+  const source = own ?? selection.cloud() ?? selection.bareCloud;
   if (!source) return { route: "fallback", native: false, modelId: preferred.model };
   const { id: providerId, base_url: baseUrl, region } = source;
   return {
@@ -42,9 +43,10 @@ export function decisionRouteOf(selection: Selection): DecisionRoute {
 
 export function decisionProviderOf(selection: Selection): DecisionProvider | undefined {
   const route = decisionRouteOf(selection);
-  const source = route.native ? selection.source(route.providerId) : undefined;
+  const source = route.native ? (selection.source(route.providerId) ?? selection.bareCloud) : undefined;
   if (!source) return undefined;
   const ref = refOf(source, route.modelId);
-  if (route.route === "cloud") return cloudDecisionProvider({ ref, ...bearerEndpoint(source) });
+  if (route.route === "cloud")
+    return cloudDecisionProvider({ ref, ...bearerEndpoint(source), ...callerHeadersOf(source) });
   return googleDecisionProvider({ ref, baseUrl: source.base_url, apiKey: () => source.key });
 }

@@ -5,6 +5,7 @@ import {
   openaiImageProvider,
   splitImageProvider,
 } from "@plenvaro/model-gateway";
+import { callerHeadersOf } from "./cloud-source.ts";
 import { providerDisplayLabel } from "./labels.ts";
 import { bearerEndpoint } from "./providers.ts";
 import { refOf, type Selection, type UsableSource } from "./selection.ts";
@@ -79,7 +80,12 @@ export function imageProviderOf(selection: Selection): ImageProvider | undefined
   const providerOf = (model: string): ImageProvider =>
     route.shape === "gemini"
       ? geminiImageProvider({ ref: refOf(source, model), baseUrl: source.base_url, apiKey: () => source.key })
-      : openaiImageProvider({ ref: refOf(source, model), ...bearerEndpoint(source), supportsMask: edit_mask });
+      : openaiImageProvider({
+          ref: refOf(source, model),
+          ...bearerEndpoint(source),
+          ...callerHeadersOf(source),
+          supportsMask: edit_mask,
+        });
   const drawing = providerOf(generate_model);
   return edit_model === generate_model ? drawing : splitImageProvider(drawing, providerOf(edit_model));
 }

@@ -12,6 +12,7 @@ import {
 } from "@plenvaro/model-gateway";
 import type { Brand } from "../../assembly/brand.ts";
 import type { Subscription } from "../subscription/subscription.ts";
+import { callerHeadersOf } from "./cloud-source.ts";
 import { isOfficialOrigin, officialMessagesUrl, quorvaneUsesMessages } from "./environment-source.ts";
 import { refOf, type Selection, type UsableSource } from "./selection.ts";
 import { subscriptionProvider } from "./subscription-source.ts";
@@ -51,7 +52,13 @@ export class SourceProviders {
       case "openai_compatible":
       case "plenvaro_cloud": {
         const { embedding_model: embeddingModel, transcription_model: transcriptionModel } = source;
-        return openaiCompatibleProvider({ ref, ...bearerEndpoint(source), embeddingModel, transcriptionModel });
+        return openaiCompatibleProvider({
+          ref,
+          ...bearerEndpoint(source),
+          ...callerHeadersOf(source),
+          embeddingModel,
+          transcriptionModel,
+        });
       }
     }
   }

@@ -47,10 +47,13 @@ export class Selection {
   readonly document: SettingsDocument;
   /** In stored order. */
   readonly sources: readonly UsableSource[];
+  /** The brand's link to the cloud, which answers decisions where no source does. */
+  readonly bareCloud: UsableSource | undefined;
 
-  constructor(document: SettingsDocument, sources: readonly UsableSource[]) {
+  constructor(document: SettingsDocument, sources: readonly UsableSource[], bareCloud?: UsableSource) {
     this.document = document;
     this.sources = sources;
+    this.bareCloud = bareCloud;
   }
 
   source(id: string): UsableSource | undefined {

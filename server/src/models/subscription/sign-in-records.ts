@@ -1,15 +1,9 @@
-import {
-  type CredentialRecord,
-  type CredentialRecords,
-  SUBSCRIPTION_CHAT_PROVIDER,
-  SUBSCRIPTION_RECORD_SCOPE,
-} from "@plenvaro/kiv-adapter";
+import { type CredentialRecord, SUBSCRIPTION_CHAT_PROVIDER, type SubscriptionRecords } from "@plenvaro/kiv-adapter";
 import { isJsonObject } from "@quorvane-ai/kiv-util-values";
 import type { Secrets } from "../../secrets/secret-store.ts";
 
 const RECORD_FIELD = "record";
 const SECRET_PREFIX = `subscription:${SUBSCRIPTION_CHAT_PROVIDER}/`;
-const RECORD_KEY = `${SUBSCRIPTION_RECORD_SCOPE}/${SUBSCRIPTION_CHAT_PROVIDER}`;
 
 function subscriptionSecretId(person_id: string): string {
   return SECRET_PREFIX + person_id;
@@ -21,10 +15,10 @@ export function peopleWithRecords(secrets: Secrets): string[] {
 }
 
 /** One person's sign-in, sealed in the secret store. Nobody else's can be reached through it. */
-export function recordsFor(secrets: Secrets, person_id: string): CredentialRecords {
+export function recordsFor(secrets: Secrets, person_id: string, enabled: () => boolean): SubscriptionRecords {
   const id = subscriptionSecretId(person_id);
-  const read = (): CredentialRecord | undefined =>
-    parsed(secrets.available ? secrets.get(id)?.[RECORD_FIELD] : undefined);
+  const read = (provider: string): CredentialRecord | undefined =>
+    provider === SUBSCRIPTION_CHAT_PROVIDER && secrets.available ? parsed(secrets.get(id)?.[RECORD_FIELD]) : undefined;
 
   // A refresh token is good once, and a refresh that is under way must not undo a sign-out.
   let lastChange: Promise<unknown> = Promise.resolve();
@@ -36,18 +30,16 @@ export function recordsFor(secrets: Secrets, person_id: string): CredentialRecor
   };
 
   return {
-    readRecord: async () => read(),
-    async listRecords() {
-      const record = read();
-      return record ? [{ key: RECORD_KEY, kind: record.kind }] : [];
-    },
-    modifyRecord: (_key, mutate) =>
+    enabled,
+    read,
+    list: () => (read(SUBSCRIPTION_CHAT_PROVIDER) ? [SUBSCRIPTION_CHAT_PROVIDER] : []),
+    modify: (provider, mutate) =>
       inTurn(async () => {
-        const changed = await mutate(read());
+        const changed = await mutate(read(provider));
         if (changed) secrets.put(id, { [RECORD_FIELD]: JSON.stringify(changed) });
-        return read();
+        return read(provider);
       }),
-    deleteRecord: () => inTurn(() => void secrets.remove(id)),
+    remove: () => inTurn(() => void secrets.remove(id)),
   };
 }
 

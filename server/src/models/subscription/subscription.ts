@@ -1,10 +1,13 @@
 import { ApiError, type SubscriptionModel, type SubscriptionPort, type SubscriptionView } from "@plenvaro/api";
 import {
+  CompositeCredentials,
   createSubscriptionLogin,
+  envRefSource,
   SUBSCRIPTION_CHAT_PROVIDER as PROVIDER,
   SubscriptionChatError,
   type SubscriptionChatRequest,
   type SubscriptionLogin,
+  type SubscriptionRecords,
   type SubscriptionSearchAnswer,
   type SubscriptionSearchRequest,
   type SubscriptionSettings,
@@ -32,6 +35,7 @@ export class Subscription implements SubscriptionPort {
   private readonly catalogue: SubscriptionCatalogue;
   private readonly chosen: ChosenModels;
   private readonly people: Set<string>;
+  private readonly records = new Map<string, SubscriptionRecords>();
   private readonly handles = new Map<string, SubscriptionLogin>();
   private readonly attempts = new Map<string, SignInAttempt>();
   private readonly closing = new AbortController();
@@ -132,8 +136,7 @@ export class Subscription implements SubscriptionPort {
     attempt?.cancel();
     await attempt?.settled;
     if (!this.people.has(person_id)) return;
-    await (this.handles.get(person_id)?.signOut(PROVIDER) ??
-      recordsFor(this.server.secrets, person_id).deleteRecord(PROVIDER));
+    await this.recordsOf(person_id).remove(PROVIDER);
     this.people.delete(person_id);
     this.changes += 1;
   }
@@ -219,8 +222,19 @@ export class Subscription implements SubscriptionPort {
   private handleOf(person_id: string): SubscriptionLogin {
     const settings = this.availableSettings();
     return this.handles.getOrInsertComputed(person_id, () =>
-      createSubscriptionLogin(recordsFor(this.server.secrets, person_id), { settings }),
+      createSubscriptionLogin(
+        new CompositeCredentials({
+          refs: envRefSource({}, this.server.env),
+          subscriptions: this.recordsOf(person_id),
+        }),
+        { settings },
+      ),
     );
+  }
+
+  private recordsOf(person_id: string): SubscriptionRecords {
+    const enabled = (): boolean => this.unavailableReason() === undefined;
+    return this.records.getOrInsertComputed(person_id, () => recordsFor(this.server.secrets, person_id, enabled));
   }
 
   private refreshIfDue(person_id: string): void {

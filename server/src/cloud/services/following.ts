@@ -1,0 +1,89 @@
+import { formatCredits } from "@plenvaro/contracts/cloud";
+import { numberOf, recordOf, recordsOf, textOf } from "@plenvaro/contracts/lenient";
+import { cutText } from "@plenvaro/contracts/text";
+import type { Brand } from "../../assembly/brand.ts";
+import { notifications } from "../../notifications/feature.ts";
+import type { CloudPort } from "../cloud-port.ts";
+import { SERVICE_ORDER_CLOUD_PATHS } from "./cloud-orders.ts";
+import { type Payment, openPaymentsOf, stagePayment } from "./order-cards.ts";
+import { isOverOrder, type LocalOrder, OrderList, type OrderStore } from "./order-store.ts";
+
+const NEEDS_A_PERSON: ReadonlyMap<string, string> = new Map([
+  ["delivered", "交付了，等你验收"],
+  ["waiting_user", "在等你回话"],
+]);
+const LONGEST_REASON = 300;
+
+export interface Following {
+  brand: Brand;
+  cloud: CloudPort;
+  orders: OrderStore;
+  refresh: (id: string) => Promise<LocalOrder>;
+}
+
+/** Gives the number of orders that have changed. One that can't be read waits for the next time. */
+export async function followOrders({ brand, cloud, orders, refresh }: Following): Promise<number> {
+  const followed = cloud.linked() ? orders.toFollow() : [];
+  if (followed.length === 0) return 0;
+  const answer = await cloud.call(`${SERVICE_ORDER_CLOUD_PATHS.orders}?status=all`);
+  const listed = new Map(OrderList.safeParse(answer.data).data?.orders.map((view) => [view.id, view]));
+  let changed = 0;
+  for (const { id } of followed) {
+    try {
+      const view = listed.get(id);
+      // The list holds only the newest.
+      const order = view ? orders.putView(view) : await refresh(id);
+      await settlePayments(brand, order);
+      if (order.view.status === order.told) continue;
+      changed += 1;
+      tellOwner(brand, order);
+      orders.noteTold(order.id, order.view.status);
+    } catch (error) {
+      brand.server.report(`following the service order ${id}`, error);
+    }
+  }
+  return changed;
+}
+
+/** A card for each payment that the provider asks for, and none for one that is no longer asked for. */
+async function settlePayments(brand: Brand, order: LocalOrder): Promise<void> {
+  const asked = isOverOrder(order.view) ? [] : paymentsAskedFor(order);
+  for (const { mark, card_id } of openPaymentsOf(brand, order.id)) {
+    if (!asked.some((payment) => payment.mark === mark)) await brand.cards.withdraw(card_id, "system");
+  }
+  for (const payment of asked) await stagePayment(brand, payment, order);
+}
+
+function paymentsAskedFor({ id: order_id, view }: LocalOrder): Payment[] {
+  const label = view.label_zh;
+  const quote = recordOf(view.quote);
+  const price = numberOf(quote.credits);
+  const note = cutText(textOf(quote.note), LONGEST_REASON);
+  const payments: Payment[] = [];
+  if (view.status === "quoted" && price !== undefined) {
+    const why = `服务方报价 ${formatCredits(price)} 积分。${note}`;
+    payments.push({ order_id, label, credits: price, mark: `quote:${textOf(quote.quoted_at)}`, why });
+  }
+  for (const extra of recordsOf(view.extras)) {
+    const credits = numberOf(extra.credits);
+    const extra_id = textOf(extra.id);
+    if (extra.status !== "pending" || credits === undefined || extra_id === "") continue;
+    const why = `服务方想追加 ${formatCredits(credits)} 积分：${cutText(textOf(extra.reason), LONGEST_REASON)}`;
+    payments.push({ order_id, label, credits, mark: `extra:${extra_id}`, extra_id, why });
+  }
+  return payments;
+}
+
+function tellOwner(brand: Brand, { id, view }: LocalOrder): void {
+  const words = NEEDS_A_PERSON.get(view.status);
+  const person_id = brand.anchor()?.person_id;
+  if (words === undefined || person_id === undefined) return;
+  brand.server.shared(notifications).notify({
+    workspace_id: brand.id,
+    person_id,
+    category: "task",
+    text: `「${view.label_zh}」${words}`,
+    href: `/services/orders/${id}`,
+    key: `service-order:${id}`,
+  });
+}

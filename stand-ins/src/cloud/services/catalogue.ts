@@ -1,0 +1,50 @@
+import type { PaidService } from "@plenvaro/contracts/cloud";
+
+/** Two services: one from a menu at fixed prices, and one that is quoted. */
+export const SAMPLE_SERVICES: readonly PaidService[] = [
+  {
+    id: "product-photos",
+    kind: "standard",
+    label_zh: "产品图精修",
+    label_en: "Product photo retouching",
+    summary_zh: "白底、去瑕疵、统一光线，按张计价。",
+    summary_en: "White background, clean-up and even light, priced by the photo.",
+    provider_label: "plenvaro_team",
+    pricing_mode: "menu",
+    menu: [
+      { id: "photo", label_zh: "一张精修", credits_per_unit: 4, min_quantity: 1 },
+      { id: "rush", label_zh: "加急一张", credits_per_unit: 7.5, min_quantity: 1 },
+    ],
+    questions: [],
+    promise: { accept_hours: 24, deliver_hours: 72 },
+    revisions: 1,
+    auto_accept_hours: 72,
+    landing: "files",
+    available: true,
+    intents: ["产品图精修", "修产品图", "product photo retouching"],
+    positions: ["design"],
+  },
+  {
+    id: "store-setup",
+    kind: "custom",
+    label_zh: "独立站搭建",
+    label_en: "Store setup",
+    summary_zh: "从主题到收款，把店搭起来。先报价，你同意了才扣积分。",
+    summary_en: "From theme to payments. Quoted first, and paid only once you agree.",
+    provider_label: "outside",
+    pricing_mode: "quote",
+    from_credits: 30,
+    questions: [
+      { id: "brand", label_zh: "卖什么", required: true, max: 2000 },
+      { id: "deadline", label_zh: "什么时候要" },
+    ],
+    promise: { accept_hours: 48, deliver_hours: 240 },
+    revisions: 2,
+    auto_accept_hours: 120,
+    landing: "files",
+    available: true,
+    intents: ["搭独立站", "做独立站", "build an online store"],
+    positions: ["storefront"],
+    blockers: ["connection:shop"],
+  },
+];
