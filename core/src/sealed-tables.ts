@@ -43,6 +43,10 @@ export const RECORDS_SEALED_SPECS: Readonly<Record<string, readonly SealedTable[
     { table: "plans", id: ["id"], cols: ["json"] },
     { table: "reviews", id: ["id"], cols: ["json"] },
   ],
+  "cloud.sqlite": [
+    { table: "data_results", id: ["id"], cols: ["json"] },
+    { table: "service_orders", id: ["id"], cols: ["json"] },
+  ],
   "free-chat.sqlite": [
     { table: "sessions", id: ["id"], cols: ["json"] },
     { table: "segments", id: ["id"], cols: ["json"] },
@@ -76,5 +80,7 @@ export const RECORDS_SEALED_SPECS: Readonly<Record<string, readonly SealedTable[
     { table: "report_drafts", id: ["id"], cols: ["json"] },
     { table: "report_snapshots", id: ["id"], cols: ["json"] },
   ],
+  "support.sqlite": [{ table: "support_answers", id: ["id"], cols: ["json"] }],
+  "shadow-qa.sqlite": [{ table: "shadow_evaluations", id: ["id"], cols: ["json"] }],
   "learning.sqlite": [{ table: "learning_lessons", id: ["id"], cols: ["text", "evidence"] }],
 };

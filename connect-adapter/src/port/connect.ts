@@ -3,6 +3,10 @@ export interface Connect {
   providers(): Promise<ProviderEntry[]>;
   actions(service: string): Promise<ActionMeta[]>;
   actionMeta(action_id: string): Promise<ActionMeta>;
+  /** Of the services that the brand has connected. */
+  allActions(): Promise<ActionMeta[]>;
+  /** The id of an action of those services, from its id or its name alone. */
+  resolveActionId(name: string): Promise<string>;
 
   connections(workspace_id: string): Promise<Connection[]>;
   beginConnect(service: string, options: BeginConnect): Promise<ConnectRequest>;
@@ -10,15 +14,32 @@ export interface Connect {
   pollConnectDetail?(request_id: string): Promise<ConnectDetail>;
   submitForm(service: string, input: ConnectForm): Promise<Connection>;
   removeConnection(id: string, options?: { revoke?: boolean }): Promise<{ revoked: boolean }>;
+  /** Makes it another brand's. Only connections of the brand itself move. */
   transferConnection(id: string, to_workspace: string): Promise<void>;
+  /** For one that the runtime no longer has. */
+  forgetConnection(id: string): void;
 
   oauthClients?(): Promise<OAuthSummary[]>;
   setOAuthClient(service: string, input: OAuthClientInput): Promise<OAuthSummary>;
 
   mintToken(assignment_id: string, kind: RuntimeTokenKind): Promise<string>;
   revokeTokens(assignment_id: string): Promise<void>;
+  /** Those that have tokens which may still work. */
+  assignmentsWithTokens(): string[];
+  /** Always refused: what isn't in the catalogue isn't asked of a provider. */
+  proxy(service: string, request: unknown, options: { token: string }): Promise<never>;
   /** A write that got no answer throws with `details.outcome` "unknown": it may have happened, and is never repeated. */
   execute(action_id: string, input: Record<string, unknown>, options: ExecuteOptions): Promise<{ data: unknown }>;
+
+  /** Which providers the runtime reaches. Nothing when it can't say. */
+  connectorEgress(): Promise<EgressReport | undefined>;
+}
+
+export interface EgressReport {
+  checked_at: string;
+  /** Empty when it uses none. */
+  proxy: string;
+  hosts: { host: string; ok: boolean; ms: number; code?: string }[];
 }
 
 export type SideEffect = "read" | "write";
@@ -34,6 +55,7 @@ export interface ProviderEntry {
 export interface ActionMeta {
   id: string;
   service: string;
+  description?: string;
   input_schema: Record<string, unknown>;
   output_schema?: Record<string, unknown>;
   side_effect: SideEffect;
@@ -74,6 +96,8 @@ export interface ConnectRequest {
 
 export interface ConnectDetail {
   status: ConnectStatus;
+  /** What was to be connected. */
+  service: string;
   connection_id?: string;
   /** The runtime's own code. */
   code?: string;
@@ -109,7 +133,7 @@ export interface ExecuteOptions {
   token: string;
   /** An id, an upstream name or an alias. Without one, the service's default connection. */
   connection?: string;
-  /** Required for a write: with the same key it happens once. */
+  /** With the same key a write happens once. Without one, every call is a write of its own. */
   idempotency_key?: string;
   timeoutMs?: number;
   signal?: AbortSignal;

@@ -1,1 +1,2 @@
-export {};
+export { type Cassette, CassetteMissError, createRecordingFetch, createReplayFetch } from "./cassette.ts";
+export { SecretRegistry } from "./secret-registry.ts";

@@ -1,0 +1,125 @@
+import { recordOf, textOf } from "@plenvaro/contracts/lenient";
+import type { Response } from "undici";
+import type { Grants } from "../oauth/grants.ts";
+import type { ErrorCode } from "../protocol.ts";
+import { noAnswer, type ProviderNetwork } from "../provider-network.ts";
+import type { Account, AccountRequest, Provider } from "../providers/provider.ts";
+import { RuntimeError } from "../runtime-error.ts";
+import type { Connection, Credentials } from "./connections.ts";
+
+const LARGEST_ANSWER = 100 * 1024 * 1024;
+
+/** A stored connection. A refused access token is renewed once: the provider has done nothing with it. */
+export function accountOf(
+  provider: Provider,
+  connection: Connection,
+  grants: Grants,
+  network: ProviderNetwork,
+): Account {
+  const { credentials } = connection;
+  return {
+    fields: fieldsOf(credentials),
+    async request(url, request) {
+      const fresh = await grants.credentialsOf(connection.id);
+      try {
+        return await requestsWith(provider, fresh, network).request(url, request);
+      } catch (error) {
+        if (!isReauthRequired(error)) throw error;
+      }
+      const renewed = await grants.credentialsOf(connection.id, accessTokenOf(fresh));
+      try {
+        return await requestsWith(provider, renewed, network).request(url, request);
+      } catch (error) {
+        throw isReauthRequired(error) ? grants.lost(connection) : error;
+      }
+    },
+  };
+}
+
+/** Credentials as they are, stored or not. */
+export function requestsWith(provider: Provider, credentials: Credentials, network: ProviderNetwork): Account {
+  return {
+    fields: fieldsOf(credentials),
+    async request(url, request = {}) {
+      const { method = "GET", json, writes = method !== "GET" } = request;
+      const body = json === undefined ? request.body : { type: "application/json", bytes: JSON.stringify(json) };
+      const response = await network.send(withQuery(url, request.query), {
+        method,
+        headers: {
+          accept: "application/json",
+          ...(body && { "content-type": body.type }),
+          ...provider.headersFor(credentials),
+        },
+        ...(body && { body: body.bytes }),
+        writes,
+      });
+      const answer = await jsonOf(response, writes);
+      if (response.ok) return answer;
+      throw refusal(provider, response.status, answer, writes);
+    },
+  };
+}
+
+function withQuery(url: string, query: AccountRequest["query"] = {}): string {
+  const target = new URL(url);
+  for (const [name, value] of Object.entries(query)) {
+    for (const item of Array.isArray(value) ? value : [value]) {
+      if (item !== undefined) target.searchParams.append(name, String(item));
+    }
+  }
+  return target.href;
+}
+
+async function jsonOf(response: Response, writes: boolean): Promise<unknown> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  try {
+    for await (const chunk of response.body ?? []) {
+      chunks.push(chunk);
+      size += chunk.length;
+      if (size > LARGEST_ANSWER) throw new Error("the answer is too large");
+    }
+  } catch (error) {
+    throw noAnswer(error, writes);
+  }
+  const text = Buffer.concat(chunks).toString();
+  if (text === "") return undefined;
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    // An error page. Its status says enough.
+    if (!response.ok) return undefined;
+    throw noAnswer(error, writes);
+  }
+}
+
+function refusal(provider: Provider, status: number, body: unknown, writes: boolean): RuntimeError {
+  const code = provider.failureOf?.(status, body) ?? codeOf(status, writes);
+  const { error, message } = recordOf(body);
+  const said = (textOf(recordOf(error).message) || textOf(message) || textOf(error)).slice(0, 300);
+  return new RuntimeError(code, `${provider.displayName} 没有照办（HTTP ${status}）${said && `：${said}`}`, {
+    status,
+    message: said,
+  });
+}
+
+function codeOf(status: number, writes: boolean): ErrorCode {
+  if (status === 401) return "reauth_required";
+  if (status === 404) return "not_found";
+  if (status === 429) return "rate_limited";
+  // It may have failed after the deed.
+  if (status >= 500 || status === 408) return writes ? "outcome_unknown" : "provider_error";
+  return "provider_rejected";
+}
+
+function isReauthRequired(error: unknown): boolean {
+  return error instanceof RuntimeError && error.code === "reauth_required";
+}
+
+function accessTokenOf(credentials: Credentials): string {
+  return credentials.type === "oauth2" ? credentials.accessToken : "";
+}
+
+function fieldsOf(credentials: Credentials): Readonly<Record<string, string>> {
+  return credentials.type === "api_key" ? credentials.fields : {};
+}
