@@ -1,5 +1,7 @@
 export type { SignInEvent, SignInPrompt, SignInSession, SubscriptionSettings } from "@quorvane-ai/kiv-llm-client";
 export { SubscriptionChatError, type SubscriptionErrorKind, subscriptionErrorKind } from "./subscription/chat-error.ts";
+export { CompositeCredentials, type SubscriptionRecords } from "./credentials/composite-credentials.ts";
+export { envRefSource } from "./credentials/env-refs.ts";
 export {
   type CredentialRecord,
   type CredentialRecords,

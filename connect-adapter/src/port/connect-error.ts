@@ -3,6 +3,7 @@ export type ConnectErrorCode =
   | "unauthenticated"
   | "forbidden"
   | "not_found"
+  | "conflict"
   | "not_implemented"
   | "idempotency_conflict"
   | "rate_limited"

@@ -5,6 +5,7 @@ export {
   type InstallFailureCode,
   type InstallJob,
   type InstallPhase,
+  installFailureCode,
   isRunning,
   LocalRuntimeError,
 } from "./install-job.ts";

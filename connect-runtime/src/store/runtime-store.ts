@@ -35,8 +35,6 @@ export class RuntimeStore {
     const dbPath = join(dataDir, FILE);
     // An attempt to send has to be on the disk before it starts.
     this.store = openStore(FILE, MIGRATIONS, { dbPath, clock, fullSync: true });
-    // No other process reads it, and taking a lock for every statement costs more than the statement.
-    this.store.exec("PRAGMA locking_mode = EXCLUSIVE");
     this.clock = clock;
     this.key = key;
     this.checkKey();
