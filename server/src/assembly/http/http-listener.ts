@@ -21,11 +21,14 @@ export interface HttpListener {
 }
 
 const IDLE_SWEEP_MS = 50;
+/** Longer than proxies and clients keep a connection: one that we end just as a request comes resets that request. */
+const KEEP_ALIVE_MS = 75_000;
 
 export async function listen(app: App, deps: GatewayDeps, { host, port }: Address): Promise<HttpListener> {
   // Left to itself the adapter would replace the runtime's `Request` and `Response`, for every library in the process.
   const answer = getRequestListener(app.fetch, { overrideGlobalObjects: false });
-  const http = createServer({ shouldUpgradeCallback: isEventStreamUpgrade }, (request, response) => {
+  const options = { shouldUpgradeCallback: isEventStreamUpgrade, keepAliveTimeout: KEEP_ALIVE_MS };
+  const http = createServer(options, (request, response) => {
     // A connection that was busy when the stop began can still bring a request.
     if (http.listening) void answer(request, response);
     else response.writeHead(503, { connection: "close" }).end();
