@@ -1,0 +1,103 @@
+import type { MessageRecord } from "@plenvaro/channels/messages";
+import { timeContextText } from "@plenvaro/contracts/text";
+import {
+  type AnswerScore,
+  type AnswerSource,
+  CHAT_ANSWER_CITE_INSTRUCTION,
+  parseChatAnswer,
+  scoreChatAutoAnswer,
+} from "@plenvaro/support-core/chat";
+import { cleanInboundForDraft, emailAnswerPrompt, findOrderReference } from "@plenvaro/support-core/mail";
+import { answeredBoundariesBlock, emailDraftRulesText } from "@plenvaro/support-core/packs";
+import type { Matter } from "@plenvaro/work";
+import type { Brand } from "../../assembly/brand.ts";
+import { zoneOf } from "../../assembly/brand-zone.ts";
+import { attachments as attachmentsFeature } from "../../attachments/feature.ts";
+import { grounding } from "../../knowledge/grounding/feature.ts";
+import { findingsIn } from "../judgment/judge-reply.ts";
+import type { MailJudgment } from "../judgment/judgment.ts";
+import { packOf } from "../judgment/vertical.ts";
+import type { SupportSlots } from "../slots.ts";
+import type { AskModel } from "../support-model.ts";
+import type { AnswerLedger } from "./answer-ledger.ts";
+
+export interface ScoredAnswer {
+  /** What the customer asked, subject included. */
+  asked: string;
+  text: string;
+  score: AnswerScore;
+}
+
+const MOST_SOURCES = 8;
+
+const NO_MODEL = "AI 现在写不了回信（模型没接上，或者没答上来）";
+const NO_SOURCES = "资料里没有能回答这封信的内容";
+
+/** Has the model answer from the brand's facts, and checks each sentence against them. */
+export async function writeAnswer(
+  brand: Brand,
+  slots: SupportSlots,
+  {
+    record,
+    matter,
+    judged,
+    answers,
+    ask,
+  }: {
+    record: MessageRecord;
+    matter: Pick<Matter, "id">;
+    judged: MailJudgment;
+    answers: AnswerLedger;
+    ask: AskModel;
+  },
+): Promise<ScoredAnswer | { held: string }> {
+  const { vertical, classification } = judged.case;
+  const question = cleanInboundForDraft(record.text, findOrderReference);
+  const asked = `${record.subject}\n${question}`;
+  const { supportKnowledge } = await brand.use(grounding);
+  const hits = await supportKnowledge(asked, MOST_SOURCES, { thread_id: record.thread_id });
+  if (hits.length === 0) return { held: NO_SOURCES };
+  const sources = hits.map(({ fact_card_id: id, statement: text, stale = false }, index): AnswerSource => ({
+    ref: `K${index + 1}`,
+    kind: "knowledge",
+    id,
+    text,
+    stale,
+  }));
+
+  const policies = (await slots.boundaries?.(brand))?.answered() ?? [];
+  const pack = packOf(brand);
+  const system = [
+    ...pack.persona.lines,
+    emailDraftRulesText({ vertical: pack }),
+    answeredBoundariesBlock(policies, pack.boundaries),
+    CHAT_ANSWER_CITE_INSTRUCTION,
+    "只写回答本身：称呼、落款和引用的原信由系统加上。用客户来信的语言。",
+  ];
+  const now_line = timeContextText({ now: brand.clock.now(), zone: zoneOf(brand) });
+  const files = (await brand.use(attachmentsFeature)).inboundBlocks(matter.id);
+  const attachments = files.length > 0 ? files.join("\n\n") : undefined;
+  const turn = emailAnswerPrompt({ subject: record.subject, question, now_line, sources, attachments });
+  const run_id = `run_mail_answer_${record.id}`;
+  const written = await ask({ system: system.filter(Boolean).join("\n\n"), prompt: turn, run_id, purpose: "run" });
+  if (written === undefined) return { held: NO_MODEL };
+
+  const answer = parseChatAnswer(written);
+  const known_text = `${record.subject}\n${record.text}`;
+  const { codes } = await findingsIn(brand, {
+    text: answer.text,
+    known_text,
+    vertical,
+    order_matched: judged.order_matched,
+  });
+  const score = scoreChatAutoAnswer({
+    answer,
+    sources,
+    turn_text: asked,
+    intent: classification.intent,
+    known_text,
+    holds: answers.learnedHolds(),
+    scan_hits: codes,
+  });
+  return { asked, text: answer.text, score };
+}
