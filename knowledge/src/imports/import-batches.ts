@@ -9,8 +9,11 @@ import type { Unreadable } from "./material.ts";
 export interface ImportBatch {
   job_id: string;
   at: string;
-  /** "faq": the rows of an uploaded sheet. "documents": facts that a model found. */
-  source: "faq" | "documents";
+  /**
+   * "faq": the rows of an uploaded sheet. "documents": facts that a model found. "support": what the brand's site and its
+   * colleagues answer customers. "shadow": what colleagues answered better than the AI.
+   */
+  source: "faq" | "documents" | "support" | "shadow";
   state: "running" | "done" | "failed";
   /** For people: how it went. */
   summary?: string;

@@ -1,0 +1,2 @@
+export const SETUP_FILE = "setup-cards.json";
+export const SETUP_CARD = "setup";
