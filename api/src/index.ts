@@ -111,7 +111,13 @@ export type {
   SubscriptionPort,
   SubscriptionView,
 } from "./routes/models/subscription.ts";
-export { type MatterOpening, matterRoutes, type MattersPort, type MattersQuery } from "./routes/matters.ts";
+export {
+  type MatterOpening,
+  matterRoutes,
+  type MattersPort,
+  type MattersQuery,
+  type MatterWords,
+} from "./routes/matters.ts";
 export type {
   AssistantPort,
   AssistantState,
@@ -119,6 +125,7 @@ export type {
   ChatImage,
   HandOff,
   PositionTarget,
+  QuotedCard,
   SaidInput,
   TurnInput,
   UploadedFile,

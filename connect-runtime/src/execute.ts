@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import { canonicalJson } from "@plenvaro/contracts";
 import { accountOf } from "./connections/account.ts";
-import type { Connection, Connections } from "./connections/connections.ts";
+import type { ConnectionName, Connections } from "./connections/connections.ts";
 import type { Grants } from "./oauth/grants.ts";
 import type { ActionFailure, ActionSuccess, TokenScope } from "./protocol.ts";
 import type { ProviderNetwork } from "./provider-network.ts";
@@ -42,7 +42,12 @@ async function carryOut(
 ): Promise<unknown> {
   const { provider, action } = findAction(actionId);
   if (!allowsAction(scope, actionId)) throw new RuntimeError("action_not_allowed", `这个令牌不能执行 ${actionId}。`);
-  const connection = pickConnection(connections.list(), provider.service, alias, scope);
+  const { service } = provider;
+  const found = pickConnection(connections.namesOf(service), alias, scope);
+  if (!found) {
+    throw new RuntimeError("connection_not_found", alias ? `没有这条连接：${alias}` : `${service} 没有默认连接。`);
+  }
+  const connection = connections.existing(found.id);
   const parsed = action.input.safeParse(input);
   if (!parsed.success) {
     const issues = parsed.error.issues.map(({ path, message }) => ({ path: path.join("."), message }));
@@ -67,19 +72,11 @@ function allowsAction({ allowedActions, blockedActions }: TokenScope, id: string
 
 /** A connection outside the token's scope is not found, so that nothing can be learned of it. */
 function pickConnection(
-  all: readonly Connection[],
-  service: string,
+  all: readonly ConnectionName[],
   alias: string | undefined,
   { allowedConnections }: TokenScope,
-): Connection {
-  const own = all.filter(
-    ({ id, connectionName, service: its }) =>
-      its === service && (allowedConnections.includes(id) || allowedConnections.includes(connectionName)),
-  );
-  const found =
-    alias === undefined
-      ? own.find((connection) => connection.default)
-      : (own.find(({ id }) => id === alias) ?? own.find(({ connectionName }) => connectionName === alias));
-  if (found) return found;
-  throw new RuntimeError("connection_not_found", alias ? `没有这条连接：${alias}` : `${service} 没有默认连接。`);
+): ConnectionName | undefined {
+  const own = all.filter(({ id, name }) => allowedConnections.includes(id) || allowedConnections.includes(name));
+  if (alias === undefined) return own.find(({ is_default }) => is_default === 1);
+  return own.find(({ id }) => id === alias) ?? own.find(({ name }) => name === alias);
 }

@@ -31,7 +31,7 @@ process.exit();
 async function serve(): Promise<void> {
   let bound = 0;
   const runtime = createRuntime({ env: process.env, port: () => bound });
-  const answer = getRequestListener((request) => runtime.fetch(request), { overrideGlobalObjects: false });
+  const answer = getRequestListener((request) => runtime.fetch(request));
   const http = createServer((request, response) => void answer(request, response));
   http.listen(Number(process.env.PLENVARO_OC_PORT ?? 0), "127.0.0.1");
   await once(http, "listening");

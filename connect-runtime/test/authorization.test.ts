@@ -70,6 +70,28 @@ test("a connection can move to another name, and never onto one that is taken", 
   assert.deepEqual([id, connectionName], [first, "three"]);
 });
 
+test("of two accounts that are authorised at the same time, the later one takes no other's place", async (t) => {
+  const google = await startGoogle(t);
+  const runtime = await startRuntime(t, { origins: google.origins });
+  const requests = [await beginGmail(runtime), await beginGmail(runtime), await beginGmail(runtime)];
+  const statuses = [];
+  for (const [index, account] of ["one@gmail.com", "two@gmail.com", "one@gmail.com"].entries()) {
+    google.account = account;
+    statuses.push((await google.authorize(requests[index]?.authorizationUrl ?? "")).status);
+  }
+  assert.deepEqual(statuses, [200, 409, 200]);
+  assert.deepEqual(outcome(await polled(runtime, requests[1]?.id ?? "")), ["failed", "connection_name_taken"]);
+  assert.deepEqual(
+    (await connectionsOf(runtime)).map(({ profile }) => profile.displayName),
+    ["one@gmail.com"],
+  );
+
+  // Who authorises that connection anew may choose another account.
+  google.account = "two@gmail.com";
+  await connectGmail(runtime, google);
+  assert.equal((await connectionsOf(runtime))[0]?.profile.displayName, "two@gmail.com");
+});
+
 function outcome({ status, errorCode }: ConnectRequestView): unknown[] {
   return [status, errorCode];
 }

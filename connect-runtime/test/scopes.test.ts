@@ -101,3 +101,21 @@ test("the runtime doesn't start without its secrets, or with another key", async
     await assert.rejects(runtime.start(env), /ended with 78/);
   }
 });
+
+test("credentials that are replaced while the old ones are refused stay good", async (t) => {
+  const shopify = await startShopify(t);
+  const runtime = await startRuntime(t, { origins: shopify.origins });
+  const [shop] = shopify.shops;
+  assert.ok(shop);
+  const id = await connectShop(runtime, shop, "x");
+  const { token } = await tokenFor(runtime, id);
+  shop.token = "the-next-token";
+  const { promise, resolve } = Promise.withResolvers<void>();
+  shopify.hold = promise;
+  const reading = runtime.execute("shopify.graphql", { query: "query { shop { name } }" }, { token });
+  while (shopify.hold) await new Promise((next) => setTimeout(next, 5));
+  await connectShop(runtime, shop, "x");
+  resolve();
+  assert.equal((await reading).status, 200);
+  assert.equal((await connectionsOf(runtime))[0]?.configured, true);
+});

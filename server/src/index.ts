@@ -7,6 +7,7 @@ export type { Environment, ExecutionMode, LoginMode, Server } from "./assembly/s
 export { requestRestore } from "./backup/feature.ts";
 export { work } from "./work/feature.ts";
 export { mail } from "./mail/feature.ts";
+export { support } from "./support/feature.ts";
 export { cards } from "./cards/feature.ts";
 export { StartError } from "./program/start-error.ts";
 export { type StartedServer, startServer, type StartOptions } from "./program/start-server.ts";

@@ -7,6 +7,7 @@ import { queryChoice, queryLimit, queryText } from "../gateway/query-values.ts";
 import { body } from "../gateway/request-body.ts";
 import { param, resolveActor } from "../gateway/request-context.ts";
 import { route, type Route, type RouteContext, type RouteParameter } from "../gateway/route.ts";
+import { MAX_MESSAGE_BYTES, SentMedia } from "./shared/sent-media.ts";
 
 /** A matter that the actor may not see is not found. */
 export interface MattersPort {
@@ -15,7 +16,7 @@ export interface MattersPort {
   list(actor: Actor, query: MattersQuery): { items: Matter[]; next_cursor?: string };
   view(actor: Actor, id: string, limit?: number): MatterView;
   timeline(actor: Actor, id: string, filter: TimelineFilter): TimelinePage;
-  say(actor: Actor, id: string, text: string): Promise<Said>;
+  say(actor: Actor, id: string, words: MatterWords): Promise<Said>;
 }
 
 export interface MattersQuery extends Pick<MatterFilter, "status" | "kind" | "position_id" | "archived" | "limit"> {
@@ -29,10 +30,17 @@ const openingBody = z.object({
   title: z.string().max(200).optional(),
   brief: z.string().max(LONGEST_MESSAGE).optional(),
 });
-const messageBody = z.object({ text: z.string().max(LONGEST_MESSAGE) });
+const messageBody = SentMedia.extend({
+  text: z.string().max(LONGEST_MESSAGE),
+  /** The ids of images that were uploaded to the matter before. */
+  uploads: z.array(z.string().max(200)).max(10).optional(),
+});
 
 /** Without a title, the brief's first line is taken. */
 export type MatterOpening = z.infer<typeof openingBody>;
+
+/** What a person says in a matter, and what they send along. */
+export type MatterWords = z.infer<typeof messageBody>;
 
 const SIGNED_IN = { tag: "matter", auth: "bearer" } as const;
 const MATTER: RouteParameter = { name: "id", in: "path", required: true, description: "这件事的 id" };
@@ -121,12 +129,13 @@ export function matterRoutes(portOf: (actor: Actor) => Promise<MattersPort>): Ro
         assignment: true,
         params: [MATTER],
         body: messageBody,
+        maxBodyBytes: MAX_MESSAGE_BYTES,
         returns: "{ message, outcome: started / inserted / queued / noted, run_id? }",
       },
       answering(async (port, actor, context) => {
         // What is said here counts as the person's own words, and those can settle a card.
         refuseRuntimeToken(context);
-        return port.say(actor, param(context, "id"), (await body(context, messageBody)).text);
+        return port.say(actor, param(context, "id"), await body(context, messageBody));
       }, 201),
     ),
   ];

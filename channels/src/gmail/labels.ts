@@ -2,7 +2,17 @@ import { recordOf, textOf } from "@plenvaro/contracts/lenient";
 import { type FolderKind, folderKindOf } from "../messages/folders.ts";
 import { GMAIL_ACTIONS, type GmailRun, recordsIn } from "./actions.ts";
 
-const SYSTEM_LABELS = new Set(["INBOX", "SENT", "DRAFT", "SPAM", "TRASH", "UNREAD", "STARRED", "IMPORTANT"]);
+/** Those that every mailbox has. Their ids are their names. */
+export const SYSTEM_LABELS: ReadonlySet<string> = new Set([
+  "INBOX",
+  "SENT",
+  "DRAFT",
+  "SPAM",
+  "TRASH",
+  "UNREAD",
+  "STARRED",
+  "IMPORTANT",
+]);
 
 /** The folders that are Gmail's own. Any other folder is a user's label. */
 export const GMAIL_FOLDER_QUERY: Readonly<Partial<Record<FolderKind, string>>> = {

@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { normalizeMailAddress } from "@plenvaro/contracts/mail";
-import { DAY_MS } from "@plenvaro/contracts/durations";
 import { GMAIL_ACTIONS, type GmailAction, type GmailRun } from "../gmail/actions.ts";
+import { SYSTEM_LABELS } from "../gmail/labels.ts";
+import { gmailSearch } from "../gmail/search.ts";
 import { parseHeadersBlock, splitEntity } from "../notifications/mime.ts";
 
 export interface StandInMail {
@@ -28,8 +29,6 @@ interface Input {
   threadId?: string;
 }
 
-const SYSTEM_LABELS = ["INBOX", "SENT", "DRAFT", "SPAM", "TRASH", "UNREAD"];
-
 /**
  * A Gmail account behind the connector's actions. It refuses inputs, search terms and ids that it doesn't know, and
  * like Gmail it replaces the Message-ID of what it sends, and a sender that isn't set up.
@@ -37,7 +36,7 @@ const SYSTEM_LABELS = ["INBOX", "SENT", "DRAFT", "SPAM", "TRASH", "UNREAD"];
 export class GmailStandIn {
   readonly mails: StandInMail[] = [];
   /** From id to name. */
-  readonly labels = new Map(SYSTEM_LABELS.map((label) => [label, label]));
+  readonly labels = new Map([...SYSTEM_LABELS].map((label) => [label, label]));
   readonly sendAs = new Map<string, "accepted" | "pending">();
   readonly calls: { action: GmailAction; input: Record<string, unknown> }[] = [];
   /** Called before each action; what it throws is the action's failure. */
@@ -82,44 +81,16 @@ export class GmailStandIn {
 
   private list({ query = "", detail, maxResults = 0, pageToken = "0", includeSpamTrash }: Input): unknown {
     assert.ok((detail === "summary" || detail === "ids") && maxResults >= 1 && maxResults <= 500, "invalid listing");
-    const terms = (query.match(/(?:[^\s"]|"[^"]*")+/g) ?? []).map((term) => this.matcherOf(term));
+    const matches = gmailSearch(query, { now_ms: this.now(), labelNamed: (name) => this.labelNamed(name) });
     const found = this.mails
       .filter(({ labels }) => includeSpamTrash || !(labels.includes("SPAM") || labels.includes("TRASH")))
-      .filter((mail) => terms.every((matches) => matches(mail)))
+      .filter((mail) => matches({ ...mail, message_id: headerOf(mail, "message-id") }))
       .toSorted((a, b) => b.received_ms - a.received_ms);
     const end = Number(pageToken) + maxResults;
     return {
       messages: found.slice(Number(pageToken), end).map(detail === "ids" ? idsOf : summaryOf),
       nextPageToken: end < found.length ? String(end) : null,
     };
-  }
-
-  private matcherOf(term: string): (mail: StandInMail) => boolean {
-    if (term.startsWith("-")) {
-      const matches = this.matcherOf(term.slice(1));
-      return (mail) => !matches(mail);
-    }
-    const [, operator, value = ""] = /^(\w+):"?([^"]*)"?$/.exec(term) ?? [];
-    switch (operator) {
-      case "in":
-        return ({ labels }) => labels.includes(value === "drafts" ? "DRAFT" : value.toUpperCase());
-      case "label":
-        return ({ labels }) => labels.includes(this.labelNamed(value) ?? "");
-      case "has":
-        assert.equal(value, "nouserlabels");
-        return ({ labels }) => labels.every((label) => SYSTEM_LABELS.includes(label));
-      case "after":
-        return ({ received_ms }) => received_ms >= Number(value) * 1000;
-      case "before":
-        return ({ received_ms }) => received_ms < Number(value) * 1000;
-      case "newer_than":
-        assert.match(value, /^[1-9]\d*d$/);
-        return ({ received_ms }) => received_ms > this.now() - Number.parseInt(value, 10) * DAY_MS;
-      case "rfc822msgid":
-        return (mail) => headerOf(mail, "message-id") === `<${value}>`;
-      default:
-        return assert.fail(`unknown search term: ${term}`);
-    }
   }
 
   private fetch({ messageId, format }: Input): unknown {

@@ -92,10 +92,9 @@ export class BrandConnections {
     );
   }
 
-  claimNew({ id, service, connectionName }: RuntimeConnection, workspace_id: string): void {
-    const { owners, clock } = this.options;
-    if (!owners) return;
-    const owner = owners.ownerOf(id);
+  claimNew(connection: RuntimeConnection, workspace_id: string): void {
+    const { id, service, connectionName } = connection;
+    const owner = this.options.owners?.ownerOf(id);
     if (owner === workspace_id) return;
     if (owner !== undefined) {
       throw new ConnectAdapterError(
@@ -104,15 +103,14 @@ export class BrandConnections {
         { connection: id },
       );
     }
-    const since = clock.now();
-    owners.claim({
-      connection_id: id,
-      workspace_id,
-      via: "connected",
-      since,
-      service,
-      connection_name: connectionName,
-    });
+    this.claim(connection, workspace_id);
+  }
+
+  /** A crash leaves it with one brand or the other, never with none. */
+  handOver(connection: RuntimeConnection, to_workspace: string): void {
+    this.claim(connection, to_workspace);
+    this.options.state.dropConnection(connection.id);
+    this.latest = undefined;
   }
 
   /** Records what a request asked for on the connection that came of it. */
@@ -130,7 +128,7 @@ export class BrandConnections {
     state.dropPending(request_id);
   }
 
-  /** It is gone from the runtime, or another brand's now. */
+  /** It is gone from the runtime. */
   forget(id: string): void {
     this.options.state.dropConnection(id);
     this.options.owners?.release(id);
@@ -167,6 +165,19 @@ export class BrandConnections {
     if (!owners) return true;
     const owner = owners.ownerOf(id) ?? parseBrandConnectionName(connectionName)?.segment;
     return owner === workspaceId || owner === brandSegment(workspaceId);
+  }
+
+  private claim({ id, service, connectionName }: RuntimeConnection, workspace_id: string): void {
+    const { owners, clock } = this.options;
+    const since = clock.now();
+    owners?.claim({
+      connection_id: id,
+      workspace_id,
+      via: "connected",
+      since,
+      service,
+      connection_name: connectionName,
+    });
   }
 
   private aliasOf(id: string): string | undefined {

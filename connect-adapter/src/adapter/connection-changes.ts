@@ -37,6 +37,9 @@ interface ConnectionChangesOptions {
   oauthWindowSeconds: number;
 }
 
+/** The runtime asks the provider first, and gives it a minute. Who leaves earlier doesn't learn what came of it. */
+const PROVIDER_TIMEOUT_MS = 90_000;
+
 /** Makes a brand's connections, moves them and ends them. */
 export class ConnectionChanges {
   private readonly options: ConnectionChangesOptions;
@@ -97,13 +100,9 @@ export class ConnectionChanges {
     const { auth_type: authType, fields, request_id, ...asked } = input;
     const list = await connections.listConnections(true);
     const connectionName = connections.upstreamName(service, asked.alias, list);
-    const connection = await http.ask<RuntimeConnection>("POST", "/api/connections", {
-      service,
-      connectionName,
-      authType,
-      fields,
-      ...(request_id !== undefined && { requestId: request_id }),
-    });
+    const requestId = request_id !== undefined && { requestId: request_id };
+    const form = { service, connectionName, authType, fields, ...requestId };
+    const connection = await http.ask<RuntimeConnection>("POST", "/api/connections", form, PROVIDER_TIMEOUT_MS);
     connections.adopt(connection, { request_id: request_id ?? "", service, connection_name: connectionName, ...asked });
     await connections.listConnections(true);
     return connections.toConnection(connection);
@@ -113,7 +112,7 @@ export class ConnectionChanges {
     const { http, connections } = this.options;
     await connections.requireOwn(id);
     const path = `/api/connections/${encodeURIComponent(id)}${revoke ? "?revoke=true" : ""}`;
-    const { revoked } = await http.ask<{ revoked: boolean }>("DELETE", path);
+    const { revoked } = await http.ask<{ revoked: boolean }>("DELETE", path, undefined, PROVIDER_TIMEOUT_MS);
     connections.forget(id);
     return { revoked };
   }
@@ -133,7 +132,6 @@ export class ConnectionChanges {
     let name = brandConnectionName(to_workspace, alias);
     for (let count = 2; taken.has(name); count += 1) name = brandConnectionName(to_workspace, `${alias}-${count}`);
     await http.ask("PATCH", `/api/connections/${encodeURIComponent(id)}`, { connectionName: name });
-    connections.forget(id);
-    connections.claimNew({ ...connection, connectionName: name }, to_workspace);
+    connections.handOver({ ...connection, connectionName: name }, to_workspace);
   }
 }

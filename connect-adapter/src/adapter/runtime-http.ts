@@ -49,8 +49,8 @@ export class RuntimeHttp {
   }
 
   /** An administrative request whose answer has to hold something. */
-  async ask<Data>(method: string, path: string, body?: unknown): Promise<Data> {
-    const { data } = await this.request<Data>(method, path, { auth: "admin", body });
+  async ask<Data>(method: string, path: string, body?: unknown, timeoutMs = this.options.timeoutMs): Promise<Data> {
+    const { data } = await this.request<Data>(method, path, { auth: "admin", body, timeoutMs });
     if (data === undefined) throw new ConnectAdapterError("provider_error", "连接器的回答是空的");
     return data;
   }

@@ -133,7 +133,8 @@ export class RuntimeSupervisor {
       this.report("failed");
       return;
     }
-    if (Date.now() - startedMs >= HELD_MS) this.attempts = 0;
+    // One that never listened has not started at all, however long it took.
+    if (this.state === "running" && Date.now() - startedMs >= HELD_MS) this.attempts = 0;
     const wait = Math.min(FIRST_RETRY_MS * 2 ** Math.max(0, this.attempts - 1), LONGEST_RETRY_MS);
     this.report("backoff", wait);
     this.retry = setTimeout(() => void this.launch(), wait).unref();

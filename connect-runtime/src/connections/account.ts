@@ -1,3 +1,4 @@
+import { createLogRedactor } from "@plenvaro/contracts";
 import { recordOf, textOf } from "@plenvaro/contracts/lenient";
 import type { Response } from "undici";
 import type { Grants } from "../oauth/grants.ts";
@@ -9,16 +10,15 @@ import type { Connection, Credentials } from "./connections.ts";
 
 const LARGEST_ANSWER = 100 * 1024 * 1024;
 
-/** A stored connection. A refused access token is renewed once: the provider has done nothing with it. */
+/** A stored connection. Refused credentials are renewed once: the provider has done nothing with them. */
 export function accountOf(
   provider: Provider,
   connection: Connection,
   grants: Grants,
   network: ProviderNetwork,
 ): Account {
-  const { credentials } = connection;
   return {
-    fields: fieldsOf(credentials),
+    fields: fieldsOf(connection.credentials),
     async request(url, request) {
       const fresh = await grants.credentialsOf(connection.id);
       try {
@@ -26,11 +26,11 @@ export function accountOf(
       } catch (error) {
         if (!isReauthRequired(error)) throw error;
       }
-      const renewed = await grants.credentialsOf(connection.id, accessTokenOf(fresh));
+      const credentials = await grants.credentialsOf(connection.id, fresh);
       try {
-        return await requestsWith(provider, renewed, network).request(url, request);
+        return await requestsWith(provider, credentials, network).request(url, request);
       } catch (error) {
-        throw isReauthRequired(error) ? grants.lost(connection) : error;
+        throw isReauthRequired(error) ? grants.lost({ ...connection, credentials }) : error;
       }
     },
   };
@@ -43,19 +43,21 @@ export function requestsWith(provider: Provider, credentials: Credentials, netwo
     async request(url, request = {}) {
       const { method = "GET", json, writes = method !== "GET" } = request;
       const body = json === undefined ? request.body : { type: "application/json", bytes: JSON.stringify(json) };
+      const credentialHeaders = provider.headersFor(credentials);
       const response = await network.send(withQuery(url, request.query), {
         method,
         headers: {
           accept: "application/json",
           ...(body && { "content-type": body.type }),
-          ...provider.headersFor(credentials),
+          ...credentialHeaders,
         },
         ...(body && { body: body.bytes }),
         writes,
       });
       const answer = await jsonOf(response, writes);
       if (response.ok) return answer;
-      throw refusal(provider, response.status, answer, writes);
+      const secrets = Object.values(credentialHeaders).map((value) => value.replace(/^Bearer /, ""));
+      throw refusal(provider, response.status, answer, { writes, mask: createLogRedactor(secrets) });
     },
   };
 }
@@ -89,14 +91,21 @@ async function jsonOf(response: Response, writes: boolean): Promise<unknown> {
   } catch (error) {
     // An error page. Its status says enough.
     if (!response.ok) return undefined;
-    throw noAnswer(error, writes);
+    if (writes) throw noAnswer(error, writes);
+    throw new RuntimeError("provider_error", "对方的回答读不懂：也许是网络的登录页挡在了中间。");
   }
 }
 
-function refusal(provider: Provider, status: number, body: unknown, writes: boolean): RuntimeError {
+/** `mask`, since some providers quote the token that they refuse. */
+function refusal(
+  provider: Provider,
+  status: number,
+  body: unknown,
+  { writes, mask }: { writes: boolean; mask: (text: string) => string },
+): RuntimeError {
   const code = provider.failureOf?.(status, body) ?? codeOf(status, writes);
   const { error, message } = recordOf(body);
-  const said = (textOf(recordOf(error).message) || textOf(message) || textOf(error)).slice(0, 300);
+  const said = mask(textOf(recordOf(error).message) || textOf(message) || textOf(error)).slice(0, 300);
   return new RuntimeError(code, `${provider.displayName} 没有照办（HTTP ${status}）${said && `：${said}`}`, {
     status,
     message: said,
@@ -114,10 +123,6 @@ function codeOf(status: number, writes: boolean): ErrorCode {
 
 function isReauthRequired(error: unknown): boolean {
   return error instanceof RuntimeError && error.code === "reauth_required";
-}
-
-function accessTokenOf(credentials: Credentials): string {
-  return credentials.type === "oauth2" ? credentials.accessToken : "";
 }
 
 function fieldsOf(credentials: Credentials): Readonly<Record<string, string>> {

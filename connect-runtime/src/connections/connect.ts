@@ -18,7 +18,7 @@ export interface Connecting {
 }
 
 export async function beginConnect(
-  { requests, clients, network }: Connecting,
+  { connections, requests, clients, network }: Connecting,
   input: ConnectInput,
   redirectUri: string,
 ): Promise<ConnectRequest> {
@@ -27,7 +27,8 @@ export async function beginConnect(
   const server = serverOf(input.service, auth, clients, network);
   const challenge = { state: generateRandomState(), verifier: generateRandomCodeVerifier(), redirectUri };
   const authorizationUrl = await server.authorizationUrl(redirectUri, challenge.state, challenge.verifier);
-  return requests.begin(input, { challenge, authorizationUrl });
+  const replaces = connections.idOf(input.service, input.connectionName);
+  return requests.begin(input, { challenge, authorizationUrl, ...(replaces && { replaces }) });
 }
 
 /** The browser is back from the provider's page. */
@@ -83,7 +84,7 @@ export function requestView(requests: ConnectRequests, request: ConnectRequest):
 
 async function exchange(
   { connections, clients, network }: Connecting,
-  { service, connectionName }: ConnectRequest,
+  { service, connectionName, replaces }: ConnectRequest,
   { state, redirectUri, verifier }: Challenge,
   callback: URLSearchParams,
 ): Promise<Connection> {
@@ -94,6 +95,10 @@ async function exchange(
   if (missing.length > 0)
     throw new RuntimeError("scope_missing", "授权时有权限没有勾上。重新连接，把列出的权限都勾上。");
   const profile = await provider.profileOf(requestsWith(provider, grant, network));
+  const taken = connections.idOf(service, connectionName);
+  if (taken !== undefined && taken !== replaces && !isSameAccount(connections.existing(taken).profile, profile)) {
+    throw new RuntimeError("connection_name_taken", "同时授权的另一个账号先连上了。回工作台重新连接这个账号。");
+  }
   return connections.put(service, connectionName, grant, { ...profile, grantedScopes: scopes ?? [...server.scopes] });
 }
 
@@ -125,6 +130,10 @@ function failureOfAuthorization(error: unknown): RuntimeError {
   }
   // The library's errors may quote what the provider answered, tokens and all.
   return new RuntimeError("oauth_token_exchange_failed", "没能从对方那里换到授权。稍后重新连接。");
+}
+
+function isSameAccount(one: Profile, other: Profile): boolean {
+  return one.accountId !== undefined && one.accountId === other.accountId;
 }
 
 function isAnsweredBy(request: ConnectRequest, { service, connectionName }: FormInput): boolean {

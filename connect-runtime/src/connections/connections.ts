@@ -24,17 +24,22 @@ export interface Connection extends ConnectionView {
   credentials: Credentials;
 }
 
-interface Row {
+export interface ConnectionName {
   id: string;
-  service: string;
   name: string;
-  configured: number;
-  sealed: string;
+  /** 1 for the service's oldest. */
   is_default: number;
 }
 
-const COLUMNS = `id, service, name, configured, sealed,
+interface Row extends ConnectionName {
+  service: string;
+  configured: number;
+  sealed: string;
+}
+
+const NAME_COLUMNS = `id, name,
   position = (SELECT min(position) FROM connections AS other WHERE other.service = connections.service) AS is_default`;
+const COLUMNS = `service, configured, sealed, ${NAME_COLUMNS}`;
 
 /** The connections with their credentials, which leave this process only towards their provider. */
 export class Connections {
@@ -50,20 +55,29 @@ export class Connections {
     return rows.map((row) => this.connectionOf(row));
   }
 
+  /** Without opening any of them: a busy runtime holds those of many brands. */
+  namesOf(service: string): ConnectionName[] {
+    return this.runtime.store
+      .prepare<ConnectionName>(`SELECT ${NAME_COLUMNS} FROM connections WHERE service = ? ORDER BY position`)
+      .all(service);
+  }
+
   get(id: string): Connection | undefined {
     const row = this.runtime.store.prepare<Row>(`SELECT ${COLUMNS} FROM connections WHERE id = ?`).get(id);
     return row && this.connectionOf(row);
   }
 
+  idOf(service: string, name: string): string | undefined {
+    return this.runtime.store
+      .prepare<{ id: string }>("SELECT id FROM connections WHERE service = ? AND name = ?")
+      .get(service, name)?.id;
+  }
+
   /** A connection of that name gets the new credentials and keeps its id, and so whatever refers to it. */
   put(service: string, name: string, credentials: Credentials, profile: Profile): Connection {
-    const { store } = this.runtime;
-    const known = store
-      .prepare<{ id: string }>("SELECT id FROM connections WHERE service = ? AND name = ?")
-      .get(service, name);
-    const id = known?.id ?? `conn_${randomUUID()}`;
+    const id = this.idOf(service, name) ?? `conn_${randomUUID()}`;
     const sealed = this.runtime.seal(placeOf(id), { credentials, profile });
-    store
+    this.runtime.store
       .prepare(
         `INSERT INTO connections (id, service, name, configured, sealed) VALUES (?, ?, ?, 1, ?)
          ON CONFLICT (id) DO UPDATE SET configured = 1, sealed = excluded.sealed`,
@@ -83,8 +97,9 @@ export class Connections {
 
   rename(id: string, name: string): Connection {
     const { service } = this.existing(id);
-    const isTaken = this.list().some((other) => other.service === service && other.connectionName === name);
-    if (isTaken) throw new RuntimeError("connection_name_taken", `${service} 已经有一条叫「${name}」的连接。`);
+    // A move that is repeated after a crash finds it renamed already.
+    if ((this.idOf(service, name) ?? id) !== id)
+      throw new RuntimeError("connection_name_taken", `${service} 已经有一条叫「${name}」的连接。`);
     this.runtime.store.prepare("UPDATE connections SET name = ? WHERE id = ?").run(name, id);
     return this.existing(id);
   }

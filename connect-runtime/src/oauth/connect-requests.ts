@@ -20,6 +20,8 @@ interface Stored extends ConnectInput {
   status: Exclude<ConnectRequestView["status"], "expired">;
   authorizationUrl?: string;
   challenge?: Challenge;
+  /** The connection that had the name when it began. Another one has come since, and isn't to be replaced. */
+  replaces?: string;
   connectionId?: string;
   errorCode?: ErrorCode;
 }
@@ -43,7 +45,10 @@ export class ConnectRequests {
     this.runtime = runtime;
   }
 
-  begin(input: ConnectInput, page?: { challenge: Challenge; authorizationUrl: string }): ConnectRequest {
+  begin(
+    input: ConnectInput,
+    page?: { challenge: Challenge; authorizationUrl: string; replaces?: string },
+  ): ConnectRequest {
     const { store } = this.runtime;
     const now = this.runtime.now();
     store.prepare("DELETE FROM connect_requests WHERE expires_ms < ?").run(now - KEPT_MS);

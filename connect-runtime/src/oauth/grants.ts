@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { ResponseBodyError } from "oauth4webapi";
 import type { Connection, Connections, Credentials, OAuthGrant } from "../connections/connections.ts";
 import type { ProviderNetwork } from "../provider-network.ts";
@@ -23,16 +24,16 @@ export class Grants {
     this.network = network;
   }
 
-  /** Credentials that the provider should take. `refused` is the access token that it has just turned down. */
-  async credentialsOf(id: string, refused?: string): Promise<Credentials> {
+  /** Credentials that the provider should take. `refused` are those that it has just turned down. */
+  async credentialsOf(id: string, refused?: Credentials): Promise<Credentials> {
     const connection = this.connections.existing(id);
     const { credentials } = connection;
     if (!connection.configured) throw reauthRequired(connection);
+    const isRefused = refused !== undefined && isDeepStrictEqual(credentials, refused);
     if (credentials.type !== "oauth2") {
-      if (refused === undefined) return credentials;
-      throw this.lost(connection);
+      if (isRefused) throw this.lost(connection);
+      return credentials;
     }
-    const isRefused = credentials.accessToken === refused;
     const isSpent = (credentials.expiresMs ?? Infinity) - EARLY_MS <= Date.now();
     if (!isRefused && !isSpent) return credentials;
 
@@ -47,7 +48,7 @@ export class Grants {
 
   /** The provider won't take these credentials again. */
   lost(connection: Connection): RuntimeError {
-    this.connections.markUnauthorized(connection.id);
+    if (this.isCurrent(connection)) this.connections.markUnauthorized(connection.id);
     return reauthRequired(connection);
   }
 
@@ -71,10 +72,9 @@ export class Grants {
   private async refresh(connection: Connection, grant: OAuthGrant): Promise<Credentials> {
     const server = this.serverOf(connection, grant);
     if (!grant.refreshToken || !server) throw this.lost(connection);
+    let renewed: OAuthGrant;
     try {
-      const { grant: renewed } = await server.refresh(grant.refreshToken);
-      this.connections.renew(connection, renewed);
-      return renewed;
+      renewed = (await server.refresh(grant.refreshToken)).grant;
     } catch (error) {
       const reason = error instanceof ResponseBodyError ? error.error : undefined;
       if (reason === "invalid_grant") throw this.lost(connection);
@@ -82,6 +82,13 @@ export class Grants {
       // Whatever was to be done with the token hasn't begun.
       throw new RuntimeError("provider_unreachable", "没能更新这条连接的授权，稍后再试。", undefined, { cause: error });
     }
+    if (this.isCurrent(connection)) this.connections.renew(connection, renewed);
+    return this.connections.existing(connection.id).credentials;
+  }
+
+  /** False when the person has authorised it again while the provider was asked: that must not be undone. */
+  private isCurrent({ id, credentials }: Connection): boolean {
+    return isDeepStrictEqual(this.connections.get(id)?.credentials, credentials);
   }
 
   /** Nothing once another client was set up: it can't renew what was given to this one. */

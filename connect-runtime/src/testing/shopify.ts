@@ -33,6 +33,8 @@ export class ShopifyStandIn {
 
   /** How many tokens were given out. Each ends the one before. */
   trades = 0;
+  /** Holds the next answer back until it settles. What the answer says is decided before. */
+  hold: Promise<unknown> | undefined;
 
   constructor(shops: readonly Shop[]) {
     this.shops = shops;
@@ -42,6 +44,9 @@ export class ShopifyStandIn {
     const app = new Hono();
     app.post("/admin/api/2026-10/graphql.json", async (context) => {
       const shop = this.shops.find(({ token }) => token === context.req.header("x-shopify-access-token"));
+      const { hold } = this;
+      this.hold = undefined;
+      await hold;
       if (!shop) return context.json({ errors: "[API] Invalid API key or access token (unrecognized login)" }, 401);
       const { query, variables } = recordOf(await context.req.json());
       this.documents.push({ shop: shop.domain, query: textOf(query), variables });

@@ -17,6 +17,15 @@ export interface CloudLink {
   /** Without trailing slashes. */
   base: string;
   token: string;
+  /** In place of the platform's. */
+  fetch?: typeof fetch;
+}
+
+/** Nothing without a setting: no cloud is asked unless whoever runs the server has named one. */
+export function cloudBaseOf({ env }: Pick<Server, "env">): string | undefined {
+  const hosted = parseHostedEnv(env);
+  if (hosted?.ok) return hosted.config.cloud_base_url;
+  return env.PLENVARO_CLOUD_BASE_URL?.trim() ? cloudBaseUrl(env) : undefined;
 }
 
 /** Nothing while the brand isn't linked. Ask anew for each call: a link comes and goes while the server runs. */
@@ -26,14 +35,20 @@ export function cloudLinkOf(brand: Pick<Brand, "id" | "secrets" | "server">): Cl
   if (hosted?.ok && hosted.config.workspace_id === brand.id) {
     return { base: hosted.config.cloud_base_url, token: hosted.config.cloud_token };
   }
-  if (!brand.secrets.available) return undefined;
+  const base = cloudBaseOf(brand.server);
+  if (base === undefined || !brand.secrets.available) return undefined;
   try {
     const token = brand.secrets.get(CLOUD_TOKEN_SECRET_ID)?.token;
-    return token ? { base: cloudBaseUrl(env), token } : undefined;
+    return token ? { base, token, ...cloudFetchOf(brand.server) } : undefined;
   } catch (error) {
     report(`reading the cloud link of ${brand.id}`, error);
     return undefined;
   }
+}
+
+/** For a link to the cloud that is made by hand. */
+export function cloudFetchOf({ standIns }: Pick<Server, "standIns">): Pick<CloudLink, "fetch"> {
+  return standIns.cloudFetch ? { fetch: standIns.cloudFetch } : {};
 }
 
 /** The same, without opening the brand. */
@@ -52,6 +67,7 @@ export interface CloudCall {
   json?: unknown;
   /** In place of `json`. Its `type` is the content type. */
   body?: Blob;
+  headers?: Readonly<Record<string, string>>;
   /** Covers the reading of the answer too. */
   timeoutMs?: number;
   signal?: AbortSignal | undefined;
@@ -59,14 +75,35 @@ export interface CloudCall {
 
 export const CLOUD_TIMEOUT_MS = 15_000;
 
-/** Gives the answer whatever its status; throws without one. A redirect is refused, since it could carry off the token. */
-export function callCloud({ base, token }: CloudLink, path: string, call: CloudCall = {}): Promise<Response> {
+/** By these the account's usage tells who in the brand, and at which position, spent its credits. */
+export function cloudCallerHeaders({
+  person_id,
+  assignment_id,
+}: {
+  person_id?: string | undefined;
+  assignment_id?: string | undefined;
+}): Record<string, string> {
+  return {
+    ...(person_id !== undefined && { "x-plenvaro-member": person_id }),
+    ...(assignment_id !== undefined && { "x-plenvaro-position": assignment_id }),
+  };
+}
+
+/**
+ * Gives the answer whatever its status; throws without one. A redirect is refused, since it could carry off the token.
+ * Signing in is all that needs none.
+ */
+export function callCloud(
+  { base, token, fetch: cloudFetch = fetch }: Pick<CloudLink, "base"> & Partial<CloudLink>,
+  path: string,
+  call: CloudCall = {},
+): Promise<Response> {
   const body =
     call.json === undefined ? call.body : new Blob([JSON.stringify(call.json)], { type: "application/json" });
   const deadline = AbortSignal.timeout(call.timeoutMs ?? CLOUD_TIMEOUT_MS);
-  return fetch(base + path, {
+  return cloudFetch(base + path, {
     method: call.method ?? (body ? "POST" : "GET"),
-    headers: { authorization: `Bearer ${token}` },
+    headers: { ...call.headers, ...(token !== undefined && { authorization: `Bearer ${token}` }) },
     body: body ?? null,
     redirect: "error",
     signal: call.signal ? AbortSignal.any([call.signal, deadline]) : deadline,

@@ -1,4 +1,5 @@
 import { assistant } from "../assistant/feature.ts";
+import { attachments } from "../attachments/feature.ts";
 import { autonomy } from "../autonomy/feature.ts";
 import { fanout } from "../assistant/fanout/feature.ts";
 import { automation } from "../automation/feature.ts";
@@ -12,6 +13,10 @@ import { sameReason } from "../cards/same-reason/feature.ts";
 import { cardSending } from "../cards/sending/feature.ts";
 import { cardTranslation } from "../cards/translation/feature.ts";
 import { catalog } from "../catalog/feature.ts";
+import { commandLine } from "../command-line/feature.ts";
+import { connections } from "../connections/feature.ts";
+import { connectorRuntime } from "../connector-runtime/feature.ts";
+import { cloud } from "../cloud/feature.ts";
 import { hosting } from "../hosting/feature.ts";
 import { computerUse } from "../computer-use/feature.ts";
 import { feedback } from "../feedback/feature.ts";
@@ -42,6 +47,7 @@ import { memberships } from "../organizations/memberships/feature.ts";
 import { ownerTools } from "../organizations/owner-tools/feature.ts";
 import { people } from "../organizations/people/feature.ts";
 import { roster } from "../organizations/roster/feature.ts";
+import { officialPlugins } from "../plugins/feature.ts";
 import { positions } from "../positions/feature.ts";
 import { playbooks } from "../positions/playbooks/feature.ts";
 import { remoteAssist } from "../remote-assist/feature.ts";
@@ -52,8 +58,16 @@ import { resumption } from "../runs/resumption/feature.ts";
 import { schedule } from "../schedule/feature.ts";
 import { scheduleInUpdates } from "../schedule/update/feature.ts";
 import { secretary } from "../secretary/feature.ts";
+import { downloadSource } from "../setup/download-source/feature.ts";
+import { setup } from "../setup/feature.ts";
 import { skills } from "../skills/feature.ts";
 import { storage } from "../storage/feature.ts";
+import { amazonMail } from "../support/amazon-mail/feature.ts";
+import { supportBoundaries } from "../support/boundaries/feature.ts";
+import { draftGuard } from "../support/draft-guard/feature.ts";
+import { supportLearning } from "../support/learning/feature.ts";
+import { support } from "../support/feature.ts";
+import { shadowQa } from "../support/shadow-qa/feature.ts";
 import { teamLink } from "../team-link/feature.ts";
 import { telemetry } from "../telemetry/feature.ts";
 import { terminal } from "../terminal/feature.ts";
@@ -70,6 +84,8 @@ import type { Feature } from "./feature.ts";
 export const FEATURES: readonly Feature[] = [
   feedback,
   storage,
+  downloadSource,
+  connectorRuntime,
   cards,
   notifications,
   profile,
@@ -123,10 +139,22 @@ export const FEATURES: readonly Feature[] = [
   reports,
   mail,
   inbox,
+  amazonMail,
+  connections,
+  attachments,
+  supportLearning,
+  shadowQa,
+  support,
+  supportBoundaries,
+  draftGuard,
   learning,
+  cloud,
   resumption,
+  setup,
   localFiles,
   terminal,
+  commandLine,
+  officialPlugins,
   computerUse,
   telemetry,
   backup,

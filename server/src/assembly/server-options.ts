@@ -1,13 +1,14 @@
 import type { GatewayDeps } from "@plenvaro/api";
 import type { Clock } from "@plenvaro/core";
 import type { Feature } from "./feature.ts";
-import type { Environment, ExecutionMode, LoginMode, Report } from "./server.ts";
+import type { Environment, LoginMode, Report } from "./server.ts";
+import type { StandIns } from "./stand-ins.ts";
 
 export interface ServerOptions {
   /** The caller holds its lock. Without one the server keeps nothing: its files go when it closes. */
   dataDir?: string;
-  /** "live" with a data directory, else "memory". */
-  mode?: ExecutionMode;
+  /** They alone make the server a demo. */
+  standIns?: StandIns;
   loginMode?: LoginMode;
   /** Redeems the owner's setup code, in shared mode. */
   setupCode?: GatewayDeps["setupCode"];

@@ -5,6 +5,7 @@ import type { RoleStore } from "@plenvaro/roles";
 import type { SecretStore } from "../secrets/secret-store.ts";
 import type { Brand, BrandAnchor } from "./brand.ts";
 import type { Feature } from "./feature.ts";
+import type { StandIns } from "./stand-ins.ts";
 
 /** "live" has real connections, "demo" has stand-ins in their place, and "memory" keeps nothing. */
 export type ExecutionMode = "live" | "demo" | "memory";
@@ -20,6 +21,8 @@ export type Report = (what: string, error: unknown) => void;
 /** What a feature finds of the server as a whole. */
 export interface Server extends FileOwner, Endings {
   readonly mode: ExecutionMode;
+  /** Each member that is there takes the place of a real connection. */
+  readonly standIns: Partial<StandIns>;
   readonly loginMode: LoginMode;
   readonly env: Environment;
   readonly clock: Clock;

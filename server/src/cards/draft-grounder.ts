@@ -30,6 +30,8 @@ export interface FinishedDraft {
   /** For the card's payload. */
   fields: { grounding?: JsonObject };
   citations: { fact_card_id: string }[];
+  /** Tells the writer what must not stay as it is. A person who gets the draft all the same sees it in the text. */
+  rewrite?: string;
   /** It lacks a fact or holds a placeholder, so a person has to see it whatever the position's level. */
   isIncomplete: boolean;
   /** Once its card exists: counts the citations, records the notes used, and asks for what it lacks. It never fails. */

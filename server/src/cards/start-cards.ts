@@ -18,6 +18,7 @@ import { bindCards, type BrandCards } from "./brand-cards.ts";
 import type { ChangeKinds } from "./change-executor.ts";
 import { changeKindsOf, joinExecutors } from "./execution/change-executors.ts";
 import { createDeliveryChain } from "./execution/delivery-chain.ts";
+import { markDemo } from "./execution/demo-mark.ts";
 import { stampingEdits } from "./execution/draft-integrity.ts";
 import { createExecutionFallback } from "./execution/execution-fallback.ts";
 import { isExternalApproval } from "./execution/wiring.ts";
@@ -98,21 +99,24 @@ export function startCards(server: Server): Cards {
 }
 
 function wireTxn(server: Server, store: SqliteTxnStore, kinds: ChangeKinds, directory: ApprovalDirectory): Txn {
-  const { clock, halt } = server;
-  const fallback = createExecutionFallback(server.mode);
+  const { clock, halt, mode, standIns } = server;
+  const fallback = createExecutionFallback(mode, standIns.execution);
   const isHeld = (item: ApprovalItem): boolean =>
     halt.isHalted("all") || (halt.isHalted("outbound") && isExternalApproval(item, kinds));
+  const { currentOf, applyChange } = joinExecutors(server, fallback);
+  const ways = { deliver: createDeliveryChain(server, fallback, isHeld), applyChange };
   return createTxn({
     store,
     clock,
+    ...(standIns.cancel_window_sec !== undefined && { policy: { cancel_window_sec: standIns.cancel_window_sec } }),
     eventSink: (event) => server.eventLog.append(event),
     report: (error) => server.report("applying an approved card", error),
     expiryFor: (card) => expiryUnder(expirySettingsOf(server, card.workspace_id).read(), card),
     outward: createOutwardHook({ now: () => clock.now(), isDraftCard: (item) => isDraftCard(item, kinds) }),
     directory,
     isHeld,
-    deliver: createDeliveryChain(server, fallback, isHeld),
-    ...joinExecutors(server, fallback),
+    currentOf,
+    ...(mode === "demo" ? markDemo(ways, kinds) : ways),
   });
 }
 

@@ -12,7 +12,7 @@ export interface CloudAnswer {
   code?: string;
   message?: string;
   details?: Record<string, unknown>;
-  /** Without an answer: whether the request may have been carried out all the same. */
+  /** The request has failed, and may have been carried out all the same. */
   isUnknown?: boolean;
 }
 
@@ -34,7 +34,14 @@ export const NO_CLOUD_ANSWER: CloudAnswer = {
 };
 
 /** The connection was never made, so nothing can have happened. */
-const NEVER_SENT = new Set(["ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN", "ENETUNREACH", "EHOSTUNREACH"]);
+const NEVER_SENT = new Set([
+  "ECONNREFUSED",
+  "ENOTFOUND",
+  "EAI_AGAIN",
+  "ENETUNREACH",
+  "EHOSTUNREACH",
+  "UND_ERR_CONNECT_TIMEOUT",
+]);
 const LONGEST_MESSAGE = 500;
 
 export async function cloudAnswer(
@@ -59,6 +66,8 @@ export async function cloudAnswer(
   return {
     ok: false,
     status,
+    // A gateway gives up on the cloud while that still works.
+    isUnknown: status >= 500 && status !== 501,
     ...(textOf(code) && { code: textOf(code) }),
     ...(textOf(message) && { message: mask(textOf(message)).slice(0, LONGEST_MESSAGE) }),
     ...(isRecord(details) && { details }),

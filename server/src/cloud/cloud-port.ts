@@ -46,7 +46,8 @@ export interface CloudPortOptions {
 }
 
 export function createCloud({ brand, settings, onBalance }: CloudPortOptions): CloudPort {
-  let cached: { at: number; view: CreditsView } | undefined;
+  /** Of one link. Those who ask while the cloud hasn't answered yet share its answer. */
+  let cached: { at: number; token: string | undefined; view: Promise<CreditsView> } | undefined;
   const linked = (): boolean => cloudLinkOf(brand) !== undefined;
   const base = cloudBaseOf(brand.server);
   const account_url = base === undefined ? "" : `${base}/account`;
@@ -68,12 +69,19 @@ export function createCloud({ brand, settings, onBalance }: CloudPortOptions): C
   }
 
   async function readCredits(fetched_at: string): Promise<CreditsView> {
+    if (!linked()) return { linked: false, reason: NOT_LINKED, account_url };
     const from = encodeURIComponent(startOfMonth(brand));
     const [wallet, usage] = await Promise.all([
       call("/v1/wallet"),
       call(`/v1/wallet/usage?group=capability&from=${from}`),
     ]);
     if (!isRecord(wallet.data)) return { linked: true, reason: BALANCE_UNREADABLE, fetched_at, account_url };
+    try {
+      onBalance(wallet.data);
+    } catch (error) {
+      // Whoever looks at the balance gets it all the same.
+      brand.server.report("after reading the cloud's balance", error);
+    }
     const month_credits = numberOf(recordOf(usage.data).total_credits) ?? 0;
     return { linked: true, balance: wallet.data, month_credits, fetched_at, account_url };
   }
@@ -84,18 +92,11 @@ export function createCloud({ brand, settings, onBalance }: CloudPortOptions): C
     async credits() {
       const fetched_at = brand.clock.now();
       const at = Date.parse(fetched_at);
-      if (cached && cached.view.linked === linked() && at - cached.at < CREDITS_CACHE_MS) return cached.view;
-      const view = linked() ? await readCredits(fetched_at) : { linked: false, reason: NOT_LINKED, account_url };
-      cached = { at, view };
-      if (view.balance) {
-        try {
-          onBalance(view.balance);
-        } catch (error) {
-          // Whoever looks at the balance gets it all the same.
-          brand.server.report("after reading the cloud's balance", error);
-        }
+      const token = cloudLinkOf(brand)?.token;
+      if (!cached || cached.token !== token || at - cached.at >= CREDITS_CACHE_MS) {
+        cached = { at, token, view: readCredits(fetched_at) };
       }
-      return view;
+      return cached.view;
     },
     dataRouteOf: (capability) => {
       const { sources } = settings().read();

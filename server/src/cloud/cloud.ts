@@ -1,4 +1,3 @@
-import { ApiError } from "@plenvaro/api";
 import type { CloudAccountPort } from "@plenvaro/api/routes/cloud/account";
 import type { CreatorsPort } from "@plenvaro/api/routes/cloud/creators";
 import type { DataPort } from "@plenvaro/api/routes/cloud/data";
@@ -29,7 +28,7 @@ import {
   type LeadDataPort,
   leadDataPortOf,
 } from "./data/task-ports.ts";
-import { unwrap } from "./data/unwrap.ts";
+import { dataError } from "./data/unwrap.ts";
 import type { CloudShared } from "./feature.ts";
 import { CLOUD_FILE, CLOUD_SETTINGS_FILE } from "./files.ts";
 import { refreshPriceList } from "./price-list.ts";
@@ -82,7 +81,7 @@ export async function createCloudModule(brand: Brand, shared: CloudShared): Prom
     () => settings.read().data_tasks,
     (data_tasks) => change({ data_tasks }),
   );
-  const dataDesk = { brand, service, ledger, results };
+  const dataDesk = { brand, service, ledger, results, stopping: shared.stopping };
   const search = new SearchDataService({
     cloud: port,
     secrets: brand.secrets,
@@ -94,11 +93,18 @@ export async function createCloudModule(brand: Brand, shared: CloudShared): Prom
   const chart = server.shared(organizations).chartOf(brand.id);
   const placeOf = ({ role_id, assignment_id }: Actor): string | undefined =>
     role_id === undefined ? undefined : positionOf(chart, role_id, assignment_id).position_id;
-  const services = new PaidServices({ brand, cloud: port, store, positionOf: placeOf });
+  const matters = await brand.use(work);
+  const services = new PaidServices({
+    brand,
+    cloud: port,
+    store,
+    positionOf: placeOf,
+    requireVisible: (actor, matter_id) => matters.requireVisible(actor, matter_id),
+  });
   const agents = createAgentSide({
     services,
     cloud: port,
-    work: (await brand.use(work)).work,
+    work: matters.work,
     // The cloud knows the positions by the templates that they were made from.
     positionOf(actor) {
       const id = placeOf(actor);
@@ -150,22 +156,13 @@ function creatorsDesk(cloud: CloudPort): CreatorsPort {
   return {
     async browse(actor, query) {
       const found = await clientOf(actor).browse(query);
-      if (found.ok) return { credits_spent: found.credits_spent, ...found.data };
-      throw failureOf(found);
+      if (!found.ok) throw dataError(found, "查达人名录");
+      return { credits_spent: found.credits_spent, ...found.data };
     },
     async audit(actor, channel, handle) {
       const report = await clientOf(actor).audit(channel, handle);
-      if (report.ok) return { credits_spent: report.credits_spent, ...report.data };
-      throw failureOf(report);
+      if (!report.ok) throw dataError(report, "查达人名录");
+      return { credits_spent: report.credits_spent, ...report.data };
     },
   };
-}
-
-function failureOf(answer: Parameters<typeof unwrap>[0]): unknown {
-  try {
-    unwrap(answer, "查达人名录");
-    return new ApiError("provider_error", "达人名录的回答读不懂。");
-  } catch (error) {
-    return error;
-  }
 }

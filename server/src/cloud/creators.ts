@@ -1,5 +1,6 @@
 import type { CreatorAudit, CreatorQuery, CreatorRow, Directory } from "@plenvaro/api/routes/cloud/creators";
 import { numberOf, recordOf, recordsOf, textOf, textsOf } from "@plenvaro/contracts/lenient";
+import { isRecord } from "@quorvane-ai/kiv-util-values";
 import type { CloudAnswer } from "./cloud-answer.ts";
 
 /** On the cloud. */
@@ -18,7 +19,7 @@ export interface KolPublicClient {
   audit(channel: string, handle: string): Promise<Directory<CreatorAudit>>;
 }
 
-/** The cloud's public directory of creators. A call that fails gives the cloud's answer as it is. */
+/** The cloud's public directory of creators. A call that fails, or gives nothing readable, gives the cloud's answer. */
 export function createKolPublicClient(call: (path: string) => Promise<CloudAnswer>): KolPublicClient {
   return {
     async browse({ channel, q, category, followers_band, limit }) {
@@ -29,14 +30,14 @@ export function createKolPublicClient(call: (path: string) => Promise<CloudAnswe
       if (followers_band) query.set("min_followers", String(followers_band.min));
       if (limit !== undefined) query.set("limit", String(limit));
       const answer = await call(`/creators${query.size > 0 ? `?${query.toString()}` : ""}`);
-      if (!answer.ok) return { ...answer, ok: false };
-      const { creators, credits } = recordOf(answer.data);
+      if (!answer.ok || !isRecord(answer.data)) return { ...answer, ok: false };
+      const { creators, credits } = answer.data;
       return { ok: true, credits_spent: numberOf(credits) ?? 0, data: { rows: recordsOf(creators).map(rowOf) } };
     },
     async audit(channel, handle) {
       const answer = await call(`/creators/${encodeURIComponent(channel)}/${encodeURIComponent(handle)}/audit`);
-      if (!answer.ok) return { ...answer, ok: false };
-      const report = recordOf(answer.data);
+      if (!answer.ok || !isRecord(answer.data)) return { ...answer, ok: false };
+      const report = answer.data;
       const risks = textsOf(report.risk_flags);
       const authenticity = numberOf(report.follower_authenticity) ?? UNKNOWN_AUTHENTICITY;
       const health = Math.round(authenticity * 100) - POINTS_PER_RISK * risks.length;

@@ -19,6 +19,8 @@ export interface CloudShared {
   readonly pendingLinks: PendingLinks;
   /** By id, for a later feature to fill: the search services for which a brand can have a key of its own. */
   readonly searchProviders: Map<string, SearchProvider>;
+  /** Whoever only waits for a result is answered before the server ends. */
+  readonly stopping: AbortSignal;
 }
 
 /** A person approves each order and each payment, so nothing else can change in between but the price. */
@@ -48,7 +50,9 @@ export const cloud: Feature<Cloud, CloudShared> = defineFeature<Cloud, CloudShar
     server.shared(inbox).estimateCredits = (brand, usage) => brand.peek(models)?.chatCredits(usage);
     server.shared(work).serviceOffer = async (brand, request) =>
       cloudLinkOf(brand) && (await brand.use(cloud)).agents.offerFor(request);
-    return { pendingLinks: new PendingLinks(), searchProviders: new Map() };
+    const stop = new AbortController();
+    server.onStop(() => stop.abort());
+    return { pendingLinks: new PendingLinks(), searchProviders: new Map(), stopping: stop.signal };
   },
   install: async (brand) => (await import("./cloud.ts")).createCloudModule(brand, brand.server.shared(cloud)),
   paths: ["/v1/cloud"],

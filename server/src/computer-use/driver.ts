@@ -1,10 +1,11 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { DriverView } from "@plenvaro/api/routes/computer/computer-use";
+import type { PinList } from "../assembly/pin-list.ts";
 import type { Server } from "../assembly/server.ts";
 import { DRIVER_DIRECTORY } from "./feature.ts";
 import { driverHomeOf, installCuaDriver } from "./install.ts";
-import { assetOf, ComputerUseInstallError, platformKey, readLock, type PinList } from "./pin-list.ts";
+import { assetOf, ComputerUseInstallError, platformKey, readLock } from "./pin-list.ts";
 
 const NO_DATA_DIRECTORY = "这台服务没有数据目录（全内存档），装不了驱动";
 const UNSUPPORTED = `这个系统没有官方驱动（${process.platform}）`;

@@ -1,20 +1,14 @@
 import { existsSync, readFileSync } from "node:fs";
-import { dirname, join } from "node:path";
 import { ApiError } from "@plenvaro/api";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
+import { findReleaseFile, isPinList, type PinList } from "../assembly/pin-list.ts";
 
 const LOCK_FILE = "computer-use.lock.json";
-const MOST_DIRECTORIES = 8;
 const SYSTEMS = new Map([
   ["darwin", "darwin"],
   ["win32", "windows"],
   ["linux", "linux"],
 ]);
-
-/** The one version of the driver that a release works with. */
-export interface PinList {
-  cli: { version: string; assets: Record<string, unknown> };
-}
 
 /** A tar archive with the driver in it. */
 export interface PinnedAsset {
@@ -31,15 +25,7 @@ export function platformKey(platform: string = process.platform, arch: string = 
   return system && ["arm64", "x64"].includes(arch) ? `${system}-${arch}` : undefined;
 }
 
-export function defaultLockPath(from = import.meta.dirname): string | undefined {
-  let directory = from;
-  for (let looked = 0; looked < MOST_DIRECTORIES; looked++, directory = dirname(directory)) {
-    if (existsSync(join(directory, LOCK_FILE))) return join(directory, LOCK_FILE);
-  }
-  return undefined;
-}
-
-export function readLock(path = defaultLockPath()): PinList {
+export function readLock(path = findReleaseFile(LOCK_FILE)): PinList {
   if (path === undefined || !existsSync(path)) {
     throw new ComputerUseInstallError("not_implemented", `这个发行版里没有 ${LOCK_FILE}`);
   }
@@ -50,9 +36,8 @@ export function readLock(path = defaultLockPath()): PinList {
   } catch (cause) {
     throw new ComputerUseInstallError("invalid_input", refusal, { cause });
   }
-  const { version, assets } = isRecord(json) && isRecord(json.cli) ? json.cli : {};
-  if (typeof version !== "string" || !isRecord(assets)) throw new ComputerUseInstallError("invalid_input", refusal);
-  return { cli: { version, assets } };
+  if (!isPinList(json)) throw new ComputerUseInstallError("invalid_input", refusal);
+  return json;
 }
 
 export function assetOf({ cli }: PinList, key: string | undefined): PinnedAsset | undefined {

@@ -33,6 +33,8 @@ type Listener = (rows: readonly ConnectionRow[], before: readonly ConnectionRow[
 export class ConnectionList {
   private readonly options: ConnectionListOptions;
   private readonly listeners: Listener[] = [];
+  private running: Promise<unknown> = Promise.resolve();
+  private next: Promise<ReadonlySet<string> | undefined> | undefined;
 
   constructor(options: ConnectionListOptions) {
     this.options = options;
@@ -52,8 +54,21 @@ export class ConnectionList {
     this.listeners.push(listener);
   }
 
-  /** Asks the runtime. Gives the ids that it holds for the brand, or nothing while it can't be asked. */
-  async refresh(): Promise<ReadonlySet<string> | undefined> {
+  /**
+   * Asks the runtime. Gives the ids that it holds for the brand, or nothing while it can't be asked. Only one request
+   * runs, so that no older answer is stored over a newer one, and all who come meanwhile share the next.
+   */
+  refresh(): Promise<ReadonlySet<string> | undefined> {
+    if (this.next) return this.next;
+    this.next = this.running.then(() => {
+      this.next = undefined;
+      return this.look();
+    });
+    this.running = this.next.catch(() => undefined);
+    return this.next;
+  }
+
+  private async look(): Promise<ReadonlySet<string> | undefined> {
     const { brand, connect } = this.options;
     let connections: Connection[];
     try {

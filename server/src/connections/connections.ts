@@ -55,15 +55,17 @@ export interface Connections extends ConnectionCore {
 export async function createConnections(brand: Brand, openOwners: OpenConnectionOwners): Promise<Connections> {
   const { server, secrets } = brand;
   const [runtime, owners] = [await server.shared(connectorRuntime)(), await openOwners()];
-  const connect = new RevevConnectorAdapter({
-    ...runtime.access,
-    stateFile: brand.openJsonFile(ADAPTER_STATE_FILE, ADAPTER_STATE_FORM),
-    clock: brand.clock,
-    eventSink: eventSinkOf(brand),
-    workspaceId: brand.id,
-    owners,
-    services: [...UPSTREAM_TO_SERVICE.keys()],
-  });
+  const connect =
+    server.standIns.connectOf?.(brand) ??
+    new RevevConnectorAdapter({
+      ...runtime.access,
+      stateFile: brand.openJsonFile(ADAPTER_STATE_FILE, ADAPTER_STATE_FORM),
+      clock: brand.clock,
+      eventSink: eventSinkOf(brand),
+      workspaceId: brand.id,
+      owners,
+      services: [...UPSTREAM_TO_SERVICE.keys()],
+    });
   const file = openConnectionsFile(brand);
   const makers = createConnectionOwners(brand.openJsonFile(PERSONAL_CONNECTIONS_FILE, PERSONAL_FORM));
   const tokens = new RoleTokenCache(connect, brand);
@@ -134,8 +136,10 @@ export async function createConnections(brand: Brand, openOwners: OpenConnection
     list,
     broker,
     async refresh() {
+      const before = new Set(broker.list().map(({ connection_id }) => connection_id));
       const live = await list.refresh();
-      if (live) reissue.start(live);
+      // What was connected while the runtime answered isn't in its answer.
+      if (live) reissue.start(before.difference(live));
     },
     connectedKinds: () => [...new Set(core.connectedServices().flatMap(kindsOfService))],
     connectedServices() {

@@ -22,18 +22,33 @@ export class RoleTokenCache {
   }
 
   async tokenFor(assignment_id: string, kind: RuntimeTokenKind): Promise<string> {
-    // The server's own reads have ids that are no assignment's.
-    if (this.brand.server.roles.assignments.get(assignment_id)?.revoked_at !== undefined) {
-      throw new ConnectAdapterError("forbidden", "这个岗位已经撤掉了，用不了品牌的连接");
-    }
+    this.assertStands(assignment_id);
     const key = `${kind}:${assignment_id}`;
     const nowMs = Date.parse(this.brand.clock.now());
     const known = this.minted.get(key);
     if (known && nowMs < known.untilMs) return known.token;
-    const token = this.connect.mintToken(assignment_id, kind);
+    const token = this.mint(assignment_id, kind);
     this.minted.set(key, { token, untilMs: nowMs + REUSED_FOR_MS });
     token.catch(() => this.minted.delete(key));
     return token;
+  }
+
+  private async mint(assignment_id: string, kind: RuntimeTokenKind): Promise<string> {
+    const token = await this.connect.mintToken(assignment_id, kind);
+    try {
+      this.assertStands(assignment_id);
+    } catch (error) {
+      // Its revocation came before there was a token to take away.
+      await this.connect.revokeTokens(assignment_id);
+      throw error;
+    }
+    return token;
+  }
+
+  private assertStands(assignment_id: string): void {
+    // The server's own reads have ids that are no assignment's.
+    if (this.brand.server.roles.assignments.get(assignment_id)?.revoked_at === undefined) return;
+    throw new ConnectAdapterError("forbidden", "这个岗位已经撤掉了，用不了品牌的连接");
   }
 
   /** Calls with a token, and once more with a new one when the runtime no longer takes the first. */

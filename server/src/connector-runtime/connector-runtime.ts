@@ -19,7 +19,7 @@ import {
   type SupervisorFile,
 } from "@plenvaro/connect-adapter/runtime";
 import type { Environment, Server } from "../assembly/server.ts";
-import { createSystemProxyReader, pickProxyEnv } from "../proxy/index.ts";
+import { wayOut } from "../proxy/index.ts";
 import { portPicker } from "./port.ts";
 import { connectorRelease } from "./release.ts";
 
@@ -54,10 +54,10 @@ const ADMIN_TOKEN_ENV = "REVEV_CONNECT_ADMIN_TOKEN";
 /** Among the server's own credentials. */
 const SECRETS_ID = "connector-runtime";
 
-const systemProxy = createSystemProxyReader();
-
 export function openConnectorRuntime(server: Server): ConnectorRuntime {
   const { env } = server;
+  // The brands' connections never ask it then.
+  if (server.standIns.connectOf) return { ...externalRuntime("http://127.0.0.1:0", {}), status: async () => "ready" };
   if (env[CONNECT_URL_ENV]?.trim()) return externalRuntime(connectBaseUrl(env), env);
 
   const layout = localRuntimeLayout(server.directory);
@@ -125,13 +125,6 @@ function superviseHere(server: Server, layout: RuntimeLayout, secrets: RuntimeSe
   // Later than the features that send through it.
   server.onClose(() => supervisor.stop());
   return supervisor;
-}
-
-/** The proxy that the server was given, else the one that the person set up for the whole computer. */
-async function wayOut(env: Environment): Promise<Environment> {
-  const given = pickProxyEnv(env);
-  const system = Object.keys(given).length > 0 ? undefined : await systemProxy();
-  return system ? { HTTPS_PROXY: system.url, NO_PROXY: system.bypass.join(",") } : given;
 }
 
 /** People whose browsers are on other computers come back to the server, which then asks the runtime. */

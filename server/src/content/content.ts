@@ -4,6 +4,8 @@ import { type ApprovalItem, isApprovedApproval, MANDATE_DECIDER } from "@plenvar
 import { addContentTableProvider } from "@plenvaro/contracts/content";
 import { recordOf } from "@plenvaro/contracts/lenient";
 import { ContentPackError, ContentStore } from "@plenvaro/skills/content";
+// Its tables have to be known before an update is compared with them.
+import "@plenvaro/support-core/packs";
 import type { Brand } from "../assembly/brand.ts";
 import type { Server } from "../assembly/server.ts";
 import { positions } from "../positions/feature.ts";

@@ -71,7 +71,11 @@ export const mail: Feature<Mail, MailSlots> = defineFeature<Mail, MailSlots>({
     }));
     return { timers: new Set() };
   },
-  install: async (brand) => (await import("./mail.ts")).createMail(brand, brand.server.shared(mail)),
+  async install(brand): Promise<Mail> {
+    const slots = brand.server.shared(mail);
+    await slots.loadConnectors?.();
+    return (await import("./mail.ts")).createMail(brand, slots);
+  },
   async afterImport(brand) {
     if (!hasMailStores(brand)) return;
     (await import("./outbound/imported-sends.ts")).endImportedRetries(brand);

@@ -22,7 +22,7 @@ export function createLearnerMailSource(road: Road, sync: MailboxSync): LearnerM
 }
 
 function learnerMailOf(record: MessageRecord): LearnerMail {
-  const { id, thread_id, message_id, from, subject, text, date, headers, triage } = record;
+  const { id, thread_id, message_id, from, subject, text, date, headers, triage, folder_kind } = record;
   return {
     id,
     thread_id,
@@ -33,5 +33,6 @@ function learnerMailOf(record: MessageRecord): LearnerMail {
     date,
     headers,
     ...(triage?.kind && { kind: triage.kind }),
+    ...(folder_kind === "sent" && { sent: true }),
   };
 }

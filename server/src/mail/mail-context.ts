@@ -6,7 +6,7 @@ import type { EventActor } from "@plenvaro/contracts";
 import type { Brand } from "../assembly/brand.ts";
 import { mailboxActionEvent, MailboxActionFailures, maskAddress } from "./mailboxes/mailbox-actions.ts";
 import { createMailboxes, type Mailboxes } from "./mailboxes/mailboxes.ts";
-import type { InboxHooks, MailSlots } from "./slots.ts";
+import type { InboxHooks, MailSlots, SupportHooks } from "./slots.ts";
 
 export const EMAIL_ACTOR: EventActor = { kind: "system", id: "channel:email" };
 export const OUTBOX_ACTOR: EventActor = { kind: "system", id: "channel:outbox" };
@@ -25,6 +25,7 @@ export interface MailContext {
   threads: MemoryThreadStore;
   actionFailures: MailboxActionFailures;
   inbox(): Promise<InboxHooks>;
+  support(): Promise<SupportHooks | undefined>;
   /** The brand's mailboxes, and what they send or have sent as. */
   ownAddresses(): string[];
   noteMailboxAction(this: void, record: MailboxActionRecord): void;
@@ -65,6 +66,7 @@ export function openMailContext(brand: Brand, slots: MailSlots): MailContext {
     threads: new MemoryThreadStore(),
     actionFailures,
     inbox: async () => (await slots.inboxOf?.(brand)) ?? {},
+    support: async () => slots.supportOf?.(brand),
     ownAddresses: () =>
       mailboxes
         .mailAccounts()

@@ -1,4 +1,4 @@
-import type { OutboxRow } from "@plenvaro/channels/delivery";
+import type { InboundEvent, OutboxRow } from "@plenvaro/channels/delivery";
 import type {
   HandOver,
   IntakeMode,
@@ -9,6 +9,8 @@ import type {
 } from "@plenvaro/channels/email";
 import type { SendAsStatus } from "@plenvaro/channels/gmail";
 import type { DeskRoute, MessageRecord, TriageVerdict } from "@plenvaro/channels/messages";
+import type { Assignment } from "@plenvaro/roles";
+import type { Attachment, Matter } from "@plenvaro/work";
 import type { Brand } from "../assembly/brand.ts";
 
 type Awaitable<Value> = Value | Promise<Value>;
@@ -19,6 +21,18 @@ export interface MailSlots {
   readonly timers: Set<string>;
   /** Asked at each use, and never while mail installs: `(brand) => brand.use(inbox)` will do. */
   inboxOf?: (brand: Brand) => Awaitable<InboxHooks>;
+  /** Asked like `inboxOf`. */
+  supportOf?: (brand: Brand) => Awaitable<SupportHooks>;
+  /** Reads what a customer has attached, for the timeline of the matter that answers it. Without it files are only named. */
+  readFiles?: (brand: Brand, record: MessageRecord) => Promise<Attachment[]>;
+  /** A file that stands on a matter's timeline, for a reply that carries it. */
+  fileOf?: (
+    brand: Brand,
+    matter_id: string,
+    attachment_id: string,
+  ) => Promise<{ name: string; bytes: Uint8Array } | undefined>;
+  /** Awaited before a brand's mail is built, so that `connectorMailboxes` has its code by then. */
+  loadConnectors?: () => Promise<unknown>;
   /** Mailboxes that are reached through a connector, such as Gmail. Asked at every refresh. */
   connectorMailboxes?: (brand: Brand) => readonly ConnectorMailbox[];
   /** Tells a marketplace's relayed mail from ordinary mail. */
@@ -41,6 +55,22 @@ export interface InboxHooks {
   onDeliverySettled?(settlement: Settlement): unknown;
   /** What a run should know of these conversations besides the mail that starts it. */
   threadContext?(thread_ids: readonly string[]): Awaitable<string | undefined>;
+}
+
+/** How the support desk's own rules take part in the road of its mail. Each may be called for a mail again. */
+export interface SupportHooks {
+  /** The mail waits for its run. */
+  noteInbound(mail: MessageRecord): Awaitable<void>;
+  /** Whether the mail has its answer, so that no run has to write one. */
+  answer(mail: SupportMail): Promise<boolean>;
+}
+
+export interface SupportMail {
+  record: MessageRecord;
+  event: InboundEvent;
+  matter: Matter;
+  /** For whom the answer is written. */
+  holder: Assignment;
 }
 
 export interface Settlement {

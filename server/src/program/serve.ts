@@ -5,14 +5,24 @@ import type { Environment } from "../assembly/server.ts";
 import { stopsOnStdinEnd } from "./settings.ts";
 import { startServer, type StartedServer } from "./start-server.ts";
 
-/** Runs the server until it is asked to stop, and stops it in order. */
-export async function serve(env: Environment): Promise<void> {
+export function serve(env: Environment): Promise<void> {
+  return runUntilStopped(env, { start: () => startServer({ env }), greet: greeting });
+}
+
+interface Program {
+  start: () => Promise<StartedServer>;
+  /** What is printed once it runs. */
+  greet: (started: StartedServer) => string | Promise<string>;
+}
+
+/** Runs a server until it is asked to stop, and stops it in order. */
+export async function runUntilStopped(env: Environment, { start, greet }: Program): Promise<void> {
   // Before the start, so that a request which comes meanwhile doesn't cut a migration off.
   const stopRequested = stopRequest(env);
   keepRunningThroughMishaps();
-  const started = await startServer({ env });
+  const started = await start();
   try {
-    process.stdout.write(greeting(started));
+    process.stdout.write(await greet(started));
     // The runtime would write the cache only at an orderly exit.
     flushCompileCache();
     await stopRequested;

@@ -8,6 +8,7 @@ import { FEATURES } from "../assembly/features.ts";
 import { RELEASE } from "../assembly/release.ts";
 import { reportToStandardError } from "../assembly/report.ts";
 import type { Environment, Report } from "../assembly/server.ts";
+import type { StandIns } from "../assembly/stand-ins.ts";
 import { runAfterImport, settleRestores, throughUpgradeGate } from "../backup/feature.ts";
 import { admitArrivedBrand } from "../brand-move/feature.ts";
 import { ROTATION_FILE } from "../storage/feature.ts";
@@ -21,6 +22,7 @@ export interface StartOptions {
   env: Environment;
   clock?: Clock;
   features?: readonly Feature[];
+  standIns?: StandIns;
   report?: Report;
   /** Where the owner's setup codes and a hosted server's notes go, in place of standard error. */
   log?: (line: string) => void;

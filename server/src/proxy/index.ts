@@ -2,3 +2,4 @@
 export { openDownload } from "./download.ts";
 export { pickProxyEnv } from "./proxy-address.ts";
 export { createSystemProxyReader } from "./system-proxy.ts";
+export { wayOut } from "./way-out.ts";

@@ -7,3 +7,7 @@ export { RUN_ENDS } from "./run-log.ts";
 export { humanTurnIn, inboundTextsOf } from "./direct-ask/reading/turns.ts";
 export { boundDraftPayload } from "./reply-actions/revise-binding.ts";
 export { ownTextsOf } from "./direct-ask/reading/turns.ts";
+export { actionOf, recipientsFor } from "./tools/card-routing.ts";
+export { checkDraftMandate } from "./tools/draft-mandate.ts";
+export { runPort } from "./run-parts.ts";
+export { MODEL_FALLBACK_SETTING } from "./ending/blocked-run.ts";

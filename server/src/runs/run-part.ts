@@ -1,4 +1,4 @@
-import type { Actor } from "@plenvaro/contracts";
+import type { Actor, GateVerdict, JsonObject, JsonValue } from "@plenvaro/contracts";
 import type {
   AgentRuntime,
   ContextItem,
@@ -7,7 +7,9 @@ import type {
   RunRequest,
   RunResult,
   RunTurn,
+  StageIntent,
   ToolDefinition,
+  ToolResult,
 } from "@plenvaro/contracts/runs";
 import type { RoleDefinition } from "@plenvaro/roles";
 import type { Matter } from "@plenvaro/work";
@@ -54,8 +56,22 @@ export interface RunPart<Module> {
   webSearch?(module: Module): WebSearch;
   /** Without it no run gets a hint about an action that keeps failing. */
   retryTracker?(module: Module): RetryTracker;
+  /** Turns the references of files that a draft names into what its card carries. Without it a reply carries none. */
+  draftFiles?(
+    module: Module,
+    matter_id: string,
+    refs: readonly JsonValue[],
+  ): Promise<{ files: JsonObject[] } | { missing: string }>;
+  /** Looks at a draft before it becomes a card. Without it every draft becomes one. */
+  draftGuard?(module: Module, draft: GuardedDraft): Promise<DraftVerdict | undefined>;
+  /** Asked before every change that a run stages. What it answers is the call's result, and nothing is staged. */
+  changeGuard?(module: Module, change: StageIntent): Promise<ToolResult | undefined>;
   /** Raises the setup card of a blocked run. Without it the matter only gets a line. */
   onRunBlocked?(module: Module, blocked: RunBlocked): Promise<SetupAnswer>;
+  /** The token under which the run reads the brand's connections. Nothing for a run that has no use for one. */
+  connectToken?(module: Module, run: RunOpening): Awaitable<string | undefined>;
+  /** A paid service that the run's last answer offers. */
+  serviceOffer?(module: Module, request: RunRequest): Awaitable<JsonObject | undefined>;
   /** Keeps a mail that was asked for in an undo window, which ends in `directAsk.held`. Without it holding is off. */
   holdCard?(module: Module, input: HoldInput): Promise<HoldAnswer | undefined>;
   /** What carries out one run. Without it: the direct runner. */
@@ -81,6 +97,43 @@ export interface ReplyDefaults {
   /** The sender's words. Under this name they reach the card, and no prompt. */
   reply_subject?: string;
 }
+
+/** A message that a run proposes, as its card would hold it. */
+export interface GuardedDraft {
+  matter_id: string;
+  is_reply: boolean;
+  thread_external_id?: string | undefined;
+  channel: string;
+  recipients: readonly string[];
+  subject: string;
+  body: string;
+  files: readonly { name: string; mime: string; size: number }[];
+  /** The last words of whom it answers. */
+  inbound_text: string;
+  /** What the brand's own records have told the run. */
+  known_text: string;
+  /** How often this run has got it back already. */
+  rewrites: number;
+}
+
+export interface DraftSentBack {
+  action: "rewrite";
+  /** For the agent. */
+  rewrite_instruction: string;
+  note: string;
+  /** The gates that the draft has passed. */
+  gate_context: string[];
+}
+
+export type DraftVerdict =
+  | DraftSentBack
+  | {
+      action: "propose";
+      /** For the person who decides. */
+      note: string;
+      gate_context: string[];
+      gate_verdict: GateVerdict;
+    };
 
 /** What is known of a run before its request is made. */
 export interface RunOpening {

@@ -7,7 +7,6 @@ import { messageOf } from "@quorvane-ai/kiv-error";
 import type { RunManagerPort } from "../work/run-manager-port.ts";
 import { conductRun } from "./conduct-run.ts";
 import type { RunHost } from "./create-runtime.ts";
-import type { RunBlock } from "./ending/blocked-run.ts";
 import { BriefQueue, briefOf } from "./live/brief-queue.ts";
 import { LiveRun, type RunView } from "./live/live-run.ts";
 import { RUNTIME_ACTOR, shownText, tellMatter } from "./live/matter-lines.ts";
@@ -89,12 +88,6 @@ export class RunRegistry implements RunManagerPort {
 
   active(): RunView[] {
     return Array.from(this.runs.values(), ({ view }) => view);
-  }
-
-  /** For a tool that finds something missing which a person has to set up. The matter is told when the run ends. */
-  blockRun(run_id: string, block: RunBlock): void {
-    const run = this.runs.get(run_id);
-    if (run) run.block = block;
   }
 
   private newestOf(matter_id: string): LiveRun | undefined {

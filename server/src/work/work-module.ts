@@ -62,7 +62,7 @@ export function createWorkModule(brand: Brand, file: Store, slots: WorkSlots): W
   const handoffs = createHandoff(desk, () => settings.get().handoff_days);
   return {
     work,
-    matters: createMattersPort(work, brand),
+    matters: createMattersPort(work, brand, slots),
     matterChanges: createMatterChanges(desk),
     todos: createTodosPort(desk, handoffs),
     planning: createPlanningPort(desk, createWorkHoursStore(brand), handoffs),

@@ -34,8 +34,14 @@ const JUNK_VALUES = [
 const PATIENCE_MS = 60_000;
 /** So that no test comes near its time limit on a loaded machine, however many routes there are. */
 const OPERATIONS_PER_TEST = 25;
-/** They answer 501, since this release lacks what they need: a pin list that names the driver. */
-const UNAVAILABLE = new Set(["POST /v1/computer-use/install"]);
+/** They answer 501 or 503, since this server lacks what they need: a pin list that names the driver, a linked brand. */
+const UNAVAILABLE = new Set([
+  "POST /v1/computer-use/install",
+  "POST /v1/cloud/search/serp",
+  "POST /v1/cloud/search/ai-answers",
+  "GET /v1/connections/requests/{id}",
+  "PUT /v1/connections/oauth-clients/{service}",
+]);
 
 async function operationsOf(client: Client): Promise<Operation[]> {
   const { paths } = (await (await client.fetch("/openapi.json")).json()) as {
@@ -107,7 +113,7 @@ for (let first = 0; first < keepingSession.length; first += OPERATIONS_PER_TEST)
       const { method, path } = operation;
       for (const attempt of attemptsAt(operation, knownIds)) {
         const { status, text, told } = await send(owner, method, attempt);
-        assert.ok(status < 500 || (status === 501 && UNAVAILABLE.has(`${method} ${path}`)), told);
+        assert.ok(status < 500 || ([501, 503].includes(status) && UNAVAILABLE.has(`${method} ${path}`)), told);
         assert.doesNotMatch(text, /\.ts:\d+/, told);
       }
     }

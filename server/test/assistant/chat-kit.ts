@@ -4,6 +4,9 @@ import type { ChatMessageView, ChatSessionView, TurnFrame } from "@plenvaro/api"
 import type { ModelCall } from "@quorvane-ai/kiv-llm-client/testing";
 import { fanout } from "../../src/assistant/fanout/feature.ts";
 import type { AssistantExtension } from "../../src/assistant/ports.ts";
+import { attachments } from "../../src/attachments/feature.ts";
+import { cloud } from "../../src/cloud/feature.ts";
+import { connections } from "../../src/connections/feature.ts";
 import { defineFeature } from "../../src/index.ts";
 import { learning } from "../../src/learning/feature.ts";
 import { inbox } from "../../src/mail/inbox/feature.ts";
@@ -107,7 +110,9 @@ export async function startChat(t: TestContext, { ports, env, ...script }: Setti
       learning,
       ...(ports?.positions ? [positions] : []),
       ...(ports?.positions || ports?.fanout ? [fanout] : []),
-      ...(ports?.inbound ? [inbox] : []),
+      // The other two fill in what the inbox leaves open.
+      ...(ports?.inbound ? [inbox, connections, cloud] : []),
+      ...(ports?.documents ? [attachments] : []),
     ],
     features: [defineFeature({ name: "ports", assistant: ports })],
   });

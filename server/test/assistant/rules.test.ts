@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { attachmentGist } from "../../src/assistant/attachments/placeholders.ts";
-import { attachmentParts } from "../../src/assistant/attachments/read-attachment.ts";
+import { attachmentGist } from "../../src/attachments/index.ts";
+import { attachmentParts } from "../../src/attachments/texts/excerpt.ts";
 import type { Message } from "../../src/assistant/chat/records.ts";
 import { contextWindowOf, DEFAULT_CONTEXT_WINDOW } from "../../src/assistant/topics/context-window.ts";
 import { splitBefore } from "../../src/assistant/topics/split.ts";

@@ -24,7 +24,7 @@ test("a message during the answer is inserted, and what can't steer is refused",
   const turn = await (await chat.begin("数数")).readTo("text");
 
   const steering = await chat.say({ text: "用英文", files: [upload("a.zip", "PK\0\0")] });
-  assert.deepEqual(steering.frames[0], { type: "notice", text: "「a.zip」：现在只能读文本文件和图片" });
+  assert.deepEqual(steering.frames[0], { type: "notice", text: "「a.zip」：这不是一个 zip 包，或者它不完整" });
   assert.equal(steering.all("steered")[0]?.mode, "inserted");
   for (const [input, message] of [
     [{ regenerate: true }, BUSY],

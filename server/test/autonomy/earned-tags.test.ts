@@ -113,6 +113,7 @@ test("five clean approvals bring one question, a yes lets the tag pass alone, an
     ["hard_ceiling", { context: { confident_reply: true, gates: ["scan"] } }, says("after_sales.refund.other")],
     ["outside_mandate", { automation: { level_at_creation: "L2" } }],
     ["outward_check", { payload: { channel: "sample", body: { text: A_PROMISE }, commitment_known: [] } }],
+    ["card_checks", { context: { gate_verdict: { autonomous: false } } }],
     ["level_l1", { level: "L1" }],
     ["manual", { by: elsewhere }],
   ];

@@ -4,6 +4,7 @@ import type { ApprovalItem, ApprovalState, ChangeRecord, JsonValue } from "@plen
 import type { ToolCall } from "@plenvaro/contracts/runs";
 import type { ExecutionOptions } from "@plenvaro/txn";
 import type { ChangeKinds } from "../../src/cards/change-executor.ts";
+import { markDemo } from "../../src/cards/execution/demo-mark.ts";
 import { createExecutionFallback } from "../../src/cards/execution/execution-fallback.ts";
 import { readbackFor } from "../../src/cards/execution/wiring.ts";
 import { isDraftCard, restageHoldReason, type DraftCoverage } from "../../src/cards/outward/draft-coverage.ts";
@@ -88,18 +89,16 @@ test("which cards are drafts, and why one can't be written again", () => {
 test("a stand-in's success never reads as a real one", async () => {
   const succeed = async () => ({ status: "ok", readback: "verified" }) as const;
   const options = {} as ExecutionOptions;
-  for (const [mode, status, readback] of [
-    ["live", "failed", undefined],
-    ["demo", "ok", "demo"],
-    ["memory", "ok", "verified"],
-  ] as const) {
-    const fallback = createExecutionFallback(mode, { apply: succeed, deliver: succeed });
-    for (const result of [
-      await fallback.apply({} as ChangeRecord, options),
-      await fallback.deliver({} as ApprovalItem, options),
-    ]) {
-      assert.deepEqual([result.status, readbackFor({ kind: "price" }, result, KINDS)], [status, readback]);
-    }
+  const live = createExecutionFallback("live", { apply: succeed, deliver: succeed });
+  assert.partialDeepStrictEqual(await live.deliver({} as ApprovalItem, options), { status: "failed", not_wired: true });
+  const demo = markDemo({ deliver: succeed, applyChange: succeed }, KINDS);
+  assert.partialDeepStrictEqual(await demo.deliver({} as ApprovalItem, options), { readback: "demo" });
+  for (const [kind, readback] of [
+    ["price", "demo"],
+    ["unknown", "demo"],
+    ["local", "verified"],
+  ]) {
+    assert.partialDeepStrictEqual(await demo.applyChange({ kind } as ChangeRecord, options), { readback }, kind);
   }
   assert.equal(readbackFor({ kind: "price" }, { status: "ok", execution_id: "ex_sandbox_1" }, KINDS), "demo");
 });

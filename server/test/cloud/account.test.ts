@@ -125,9 +125,16 @@ test("a login by code or password links, renews only the same account, and can b
   assert.equal(cloud.signIn.openSessions(), 0);
 
   const last = tokenNow();
+  const creditsNow = async () =>
+    (await dataOf(owner.get<{ balance: { available: number } }>("/v1/cloud/credits"))).balance.available;
+  cloud.wallet.move(cloud.frame.accounts.ensureAccount(EMAIL).org_id, 11);
+  assert.equal(await creditsNow(), 111);
   assert.deepEqual(await dataOf(owner.delete("/v1/cloud/account")), { revoked: true });
   assert.equal(cloud.frame.accounts.verify(last), undefined);
   assert.deepEqual(await dataOf(owner.get("/v1/cloud/account")), { linked: false });
+  // Another account has credits of its own.
+  await dataOf(logIn({ email: "b@brand.example", code: await codeFor("b@brand.example") }));
+  assert.equal(await creditsNow(), 100);
 });
 
 test("without a cloud address nothing is sent, and every feature says so", async (t) => {

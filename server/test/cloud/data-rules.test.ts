@@ -7,6 +7,7 @@ import { passThroughError } from "../../src/cloud/account/pass-through-error.ts"
 import { createKolPublicClient } from "../../src/cloud/creators.ts";
 import { DataCreditMeter } from "../../src/cloud/data/credit-meter.ts";
 import { dataLevelOf } from "../../src/cloud/data/data-level.ts";
+import { DataService } from "../../src/cloud/data/data-service.ts";
 import { estimateUnits } from "../../src/cloud/data/estimate-units.ts";
 import { fillMemberUsage } from "../../src/cloud/data/member-usage.ts";
 import { collectPendingTasks, settingsPendingLedger } from "../../src/cloud/data/pending-tasks.ts";
@@ -39,6 +40,7 @@ test("for how many units a call is charged", () => {
     [LEADS, {}, undefined, 100],
     [sync, { limit: 30, a: [1] }, undefined, 30],
     [sync, { limit: "30", a: [1] }, undefined, 100],
+    [sync, { limit: -30 }, undefined, 100],
   ];
   for (const [view, input, max, units] of cases) assert.equal(estimateUnits(view, input, max), units);
 });
@@ -70,6 +72,32 @@ test("an action's cap can be reached and not passed, and a day's spending stays 
     [report.estimate_credits, report.day_spent_credits, report.spent_line],
     [1.5, 3.5, "这一步用了 1.5 积分。"],
   );
+});
+
+test("a task that the cloud took is found again after a crash in the moment of its answer", async () => {
+  const store = openStore(CLOUD_FILE, CLOUD_MIGRATIONS);
+  const clock = { now: () => "2026-03-02T00:00:00.000Z" };
+  const caps = () => ({ per_action_credits: 10, per_day_credits: 10 });
+  const meter = new DataCreditMeter({ store, caps, now: () => clock.now(), today: () => "2026-03-02" });
+  const task = { id: "t1", status: "running", reserved_credits: 2 };
+  const cloud = {
+    linked: () => true,
+    dataRouteOf: () => ({ order: ["plenvaro"], disabled: [] }),
+    async call(path: string) {
+      const data = path.endsWith("capabilities") ? { capabilities: [{ ...LEADS, credits_per_unit: 1 }] } : task;
+      return { ok: true, status: 200, data: path.includes("?idempotency_key=") ? { tasks: [task] } : data };
+    },
+  };
+  const service = new DataService({ cloud, meter, clock });
+  const crash = () => assert.fail("killed");
+  await assert.rejects(service.submit({ capability: "leads", input: {}, max_items: 2 }, { onTaken: crash }), /killed/);
+  clock.now = () => "2026-03-02T00:06:00.000Z";
+  const found: string[] = [];
+  const look = () => service.findLostTasks(({ id }, capability) => found.push(`${capability} ${id}`));
+  await look();
+  await look();
+  assert.deepEqual([found, meter.daySpent()], [["leads t1"], 2]);
+  await assert.rejects(service.submit({ capability: "unlisted", input: {} }), { code: "not_found" });
 });
 
 test("pending tasks are settled once each, and one that fails to settle waits", async () => {
@@ -181,6 +209,8 @@ test("where data comes from, whose usage is whose, and how healthy a creator loo
     return report.ok && report.data.health;
   };
   assert.deepEqual([await healthOf(3), await healthOf(12)], [20, 0]);
+  const unreadable = createKolPublicClient(async () => ({ ok: true, status: 200 }));
+  assert.deepEqual([(await unreadable.browse({})).ok, (await unreadable.audit("x", "h")).ok], [false, false]);
   await answering({}).browse({ q: "" });
   await answering({}).browse({ q: "a&b", followers_band: { min: 5 } });
   assert.deepEqual(paths.slice(1), ["/creators/x%2Fy/h/audit", "/creators", "/creators?q=a%26b&min_followers=5"]);

@@ -5,7 +5,7 @@ import type { DataTaskView, ItemsPage, SpendReport } from "@plenvaro/api/routes/
 import type { BellPage } from "@plenvaro/api/routes/notifications";
 import { membersOf } from "@plenvaro/contracts/cards";
 import { DAY_MS, HOUR_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
-import { type Answer, dataOf, type Person } from "@plenvaro/server/testing";
+import { type Answer, dataOf, type Person, until } from "@plenvaro/server/testing";
 import { link, startLinked } from "./cloud-kit.ts";
 
 type Submitted = { task: DataTaskView; estimate_credits?: number } & Partial<ItemsPage>;
@@ -90,6 +90,62 @@ test("a task whose submission got no answer is found again and paid once", async
   assert.deepEqual(new Set(events.map(({ payload }) => membersOf(payload).task_id)), new Set(cloud.data.tasks.keys()));
   assert.equal(events.length, 2);
   assert.ok(cloud.data.tasks.has(again.task.id));
+});
+
+test("a purchase that is repeated after a lost answer buys nothing twice, and can't grow past a cap", async (t) => {
+  const { cloud, server, owner } = await startLinked(t);
+  cloud.data.holdsTasks = true;
+  await dataOf(owner.put<CreditCaps>("/v1/cloud/data/caps", { per_day_credits: 10 }));
+  const spent = async () =>
+    (await dataOf(owner.get<{ day_spent_credits: number }>("/v1/cloud/data/caps"))).day_spent_credits;
+
+  // The gateway on the way gave up, but the cloud has taken the task.
+  cloud.frame.gatewayTimeout = /^POST \/v1\/data\/tasks$/;
+  const keyed = owner.with({ "idempotency-key": "tents" });
+  const buy = () => keyed.post<Submitted>("/v1/cloud/data/tasks", FOUR_CREDITS);
+  const lost = await buy();
+  assert.deepEqual([lost.status, reasonOf(lost)], [503, "unanswered"]);
+  cloud.frame.gatewayTimeout = undefined;
+  const again = await Promise.all([buy(), buy()]);
+  assert.deepEqual(
+    again.map(({ data }) => data.task.id),
+    [...cloud.data.tasks.keys(), ...cloud.data.tasks.keys()],
+  );
+  // Now that it is known here, the cloud isn't even asked to sell.
+  assert.equal((await buy()).status, 201);
+  assert.equal(cloud.frame.requests.filter((line) => line === "POST /v1/data/tasks").length, 2);
+  assert.equal(await spent(), 4);
+
+  // This one never reached it.
+  cloud.frame.outage = /^POST \/v1\/data\/tasks$/;
+  const idempotency_key = "more-tents";
+  assert.equal((await submit(owner, { idempotency_key, max_items: 2 })).status, 503);
+  cloud.frame.outage = undefined;
+  assert.equal(reasonOf(await submit(owner, { idempotency_key, max_items: 20 })), "per_day_cap");
+  assert.deepEqual([await spent(), cloud.data.tasks.size], [5, 1]);
+  await server.advance(10 * MINUTE_MS);
+  assert.equal(await spent(), 4);
+});
+
+test("a call that is repeated after a lost answer is paid once", async (t) => {
+  const { cloud, owner } = await startLinked(t);
+  const { cloud_org_id = "" } = cloud.frame.accounts.activeLinkOfWorkspace(owner.workspace_id) ?? {};
+  const keyed = owner.with({ "idempotency-key": "profile" });
+  const buy = () =>
+    keyed.post("/v1/cloud/data/call", { capability: "web.company_profile", input: { domain: "a.example" } });
+  cloud.frame.hangUp = /data\/call$/;
+  assert.equal((await buy()).status, 503);
+  cloud.frame.hangUp = undefined;
+  assert.deepEqual([(await buy()).status, cloud.wallet.purseOf(cloud_org_id).available], [200, 98]);
+});
+
+test("a server that stops answers those who wait for a result", async (t) => {
+  const { cloud, server, owner } = await startLinked(t);
+  cloud.data.holdsTasks = true;
+  const waiting = submit(owner, { wait_ms: 60_000 });
+  await until(() => cloud.frame.requests.find((line) => line === "POST /v1/data/tasks"));
+  await server.stop();
+  assert.equal((await waiting).data.task.status, "running");
 });
 
 test("where data comes from is the company's choice, until a brand stops following it", async (t) => {

@@ -2,9 +2,10 @@ import assert from "node:assert/strict";
 import { test, type TestContext } from "node:test";
 import type { CardView } from "@plenvaro/api";
 import type { BoardItem, OrderCard, ServiceCatalogueView, ServiceOrderView } from "@plenvaro/api/routes/cloud/services";
-import { HOUR_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
+import { DAY_MS, HOUR_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
 import { dataOf, givePosition, type Person, startChildServer, type TestServer, until } from "@plenvaro/server/testing";
 import { type ServedCloud, serveCloud } from "@plenvaro/stand-ins/cloud";
+import { openMatter } from "../runs/run-kit.ts";
 import { startLinked } from "./cloud-kit.ts";
 
 const PHOTOS = { service_id: "product-photos", lines: [{ item_id: "photo", quantity: 5 }] };
@@ -21,10 +22,12 @@ const cardOf = (person: Person, id: string) => dataOf(person.get<CardView>(`/v1/
 const draft = (person: Person, input: object) => dataOf(person.post<OrderCard>("/v1/cloud/services/orders", input));
 const listOrders = (person: Person) => dataOf(person.get<ServiceOrderView[]>("/v1/cloud/services/orders?status=all"));
 
-async function approve({ owner }: TestServer, id: string): Promise<void> {
+async function decide({ owner }: TestServer, id: string, decision: object): Promise<void> {
   const { decision_token } = await cardOf(owner, id);
-  await dataOf(owner.post(`/v1/approvals/${id}/decide`, { action: "approve", decision_token }));
+  await dataOf(owner.post(`/v1/approvals/${id}/decide`, { ...decision, decision_token }));
 }
+
+const approve = (server: TestServer, id: string) => decide(server, id, { action: "approve" });
 
 const purseOf = (cloud: ServedCloud, { workspace_id }: Person) =>
   cloud.wallet.purseOf(cloud.frame.accounts.activeLinkOfWorkspace(workspace_id)?.cloud_org_id ?? "").available;
@@ -90,6 +93,9 @@ test("a price that has changed since the card isn't paid, nor one above the bala
   ]);
   assert.equal(purseOf(cloud, owner), 100);
   assert.deepEqual(await listOrders(owner), []);
+  // A new card has the new price.
+  assert.deepEqual(await outcomeOf((await draft(owner, PHOTOS)).approval_item_id), ["applied", undefined]);
+  assert.equal(purseOf(cloud, owner), 75);
 });
 
 test("custom work is quoted, paid by a card of its own, delivered and accepted", async (t) => {
@@ -147,6 +153,60 @@ test("custom work is quoted, paid by a card of its own, delivered and accepted",
   assert.deepEqual(server.reports, []);
 });
 
+test("a payment's card lives as long as the provider asks, and its refusal reaches them", async (t) => {
+  const { cloud, server, owner } = await startLinked(t);
+  await approve(server, (await draft(owner, SHOP)).approval_item_id);
+  await server.advance(3 * MINUTE_MS);
+  const book = cloud.services.ordersOf(owner.workspace_id);
+  const [id = ""] = book.orders.keys();
+  const { cards } = server.inside.brands.forWorkspace(owner.workspace_id);
+  const lastCard = async () => {
+    await server.advance(5 * MINUTE_MS);
+    return cards.require(cards.listChanges({ kind: "plenvaro_service_payment" }).at(-1)?.approval_item_id ?? "");
+  };
+
+  book.quote(id, { credits: 20, deliver_hours: 480 });
+  const first = await lastCard();
+  await server.advance(8 * DAY_MS);
+  const second = await lastCard();
+  assert.deepEqual([cards.get(first.id)?.state, second.state], ["expired", "pending"]);
+  await approve(server, second.id);
+  await server.advance(3 * MINUTE_MS);
+  assert.equal(purseOf(cloud, owner), 80);
+
+  book.take(id);
+  book.requestExtra(id, { credits: 5, reason: "two more pages" });
+  await decide(server, (await lastCard()).id, { action: "reject", reason: "not needed" });
+  await server.advance(5 * MINUTE_MS);
+  assert.equal(book.view(id).extras?.[0]?.status, "declined");
+
+  // The order ends between the approval and the payment.
+  book.requestExtra(id, { credits: 6, reason: "a logo" });
+  const last = await lastCard();
+  await approve(server, last.id);
+  book.expire(id);
+  await server.advance(3 * MINUTE_MS);
+  assert.deepEqual([cards.get(last.id)?.state, purseOf(cloud, owner)], ["apply_failed", 100]);
+  assert.deepEqual(server.reports, []);
+});
+
+test("an order binds nobody else's matter, is only the owner's to settle, and waits out the halt", async (t) => {
+  const { cloud, server, owner } = await startLinked(t);
+  const foreign = await openMatter(await server.addBrand(), "Ours alone");
+  assert.equal((await owner.post("/v1/cloud/services/orders", { ...PHOTOS, matter_id: foreign.id })).status, 404);
+  const member = await server.addPerson();
+  const { approval_item_id } = await draft(member, PHOTOS);
+  const { decision_token } = await cardOf(owner, approval_item_id);
+  const decision = { action: "approve", decision_token };
+  assert.equal((await member.post(`/v1/approvals/${approval_item_id}/decide`, decision)).status, 403);
+  await approve(server, approval_item_id);
+  await server.advance(3 * MINUTE_MS);
+  const [id = ""] = cloud.services.ordersOf(owner.workspace_id).orders.keys();
+  const cancel = async (person: Person) => (await person.post(`/v1/cloud/services/orders/${id}/cancel`)).status;
+  await dataOf(owner.put("/v1/halt", { scope: "outbound", on: true }));
+  assert.deepEqual([await cancel(member), await cancel(owner), purseOf(cloud, owner)], [403, 423, 80]);
+});
+
 test("the catalogue outlasts an outage, and says when the link has to be renewed", async (t) => {
   const { cloud, server, owner } = await startLinked(t);
   const view = (query = "") => dataOf(owner.get<ServiceCatalogueView>(`/v1/cloud/services${query}`));
@@ -176,6 +236,8 @@ test("a file of the full size reaches the order, and nobody else's order does", 
   const { cloud, server, owner } = await startLinked(t);
   const { approval_item_id } = await draft(owner, PHOTOS);
   await approve(server, approval_item_id);
+  // The gateway gives up, and the order is read back.
+  cloud.frame.gatewayTimeout = /^POST .*services\/orders$/;
   await server.advance(3 * MINUTE_MS);
   const [order] = await listOrders(owner);
   const upload = async (size: number, person = owner) => {
@@ -206,7 +268,8 @@ test("a file of the full size reaches the order, and nobody else's order does", 
 test("an order that an outage swallowed is found not to exist, and can then be tried again", async (t) => {
   const { cloud, server, owner } = await startLinked(t);
   const { approval_item_id: id } = await draft(owner, PHOTOS);
-  cloud.frame.outage = /services\/orders/;
+  // A gateway's failure doesn't say that the order isn't still on its way, even while the cloud doesn't have it.
+  cloud.frame.outage = /^POST .*services\/orders/;
   await approve(server, id);
   await server.advance(3 * MINUTE_MS);
   const resultNow = async () => (await cardOf(owner, id)).apply?.attempts.at(-1)?.result;

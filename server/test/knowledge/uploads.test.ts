@@ -118,6 +118,6 @@ test("kills in the middle of a sheet fail its jobs, and a retry leaves each row 
 test("a workbook that takes more memory than a reader gets fails its job, and the next one is read", async (t) => {
   const server = await startTestServer(t);
   const hungry = await zipOf({ "xl/_rels/workbook.xml.rels": "", "xl/workbook.xml": "<sheet/>".repeat(6_000_000) });
-  assert.match((await importSheet(server, server.owner, "a.xlsx", hungry)).summary ?? "", /表格太大/);
+  assert.match((await importSheet(server, server.owner, "a.xlsx", hungry)).summary ?? "", /文件太大/);
   assert.match((await importSheet(server, server.owner, "b.xlsx", "PK\x03\x04xl/")).summary ?? "", /不是一个 zip 包/);
 });

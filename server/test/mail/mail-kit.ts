@@ -31,7 +31,7 @@ export const REPLY = "Hi Ann, thank you for writing. We are looking into your or
 export const DRAFTING = [calling("draft_reply", { body: REPLY }), { text: "草稿在卡上。" }];
 
 /** Sorts every mail to support, so that the scripted model answers runs and nothing else. */
-const allToSupport = defineFeature({
+export const allToSupport = defineFeature({
   name: "all-to-support",
   start(server): undefined {
     const verdict = { route: "support", needs_reply: true, priority: "normal", summary: "", confidence: 1 } as const;

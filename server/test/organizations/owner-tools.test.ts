@@ -22,8 +22,7 @@ test("the owner's agent reads who does what, and nobody else's is offered the to
   for (const person of [owner, ada]) await settled(person, (await openMatter(person, "Who does what?")).id);
   const [, , afterReading, ofAda] = model.requests;
   assert.ok(afterReading && ofAda);
-  for (const text of ["Ada", "1 个品牌", "整个工作区", "连接目录还没装好"])
-    assert.ok(promptOf(afterReading).includes(text), text);
+  for (const text of ["Ada", "1 个品牌", "整个工作区", "邮箱"]) assert.ok(promptOf(afterReading).includes(text), text);
   assert.ok(!toolNamesOf(ofAda).some((name) => name === "list_positions" || name === "list_connections"));
 });
 

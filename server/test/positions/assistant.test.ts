@@ -61,7 +61,7 @@ test("work is handed to the position that it is about, and to none where that is
   assert.deepEqual([(await board(owner)).length, await board(owner, "/v1/positions/ads")], [1, []]);
 });
 
-test("what a person sends straight to a position is their own word there, and a file left behind is named", async (t) => {
+test("what a person sends straight to a position is their own word there, and its files go along", async (t) => {
   const { owner } = await startCare(t, replies(1));
   const { targets } = await dataOf(owner.get<AssistantState>("/v1/assistant/state"));
   assert.deepEqual(targets.map(({ position_id }) => position_id).sort(), ["assistant", "customer-care"]);
@@ -70,5 +70,5 @@ test("what a person sends straight to a position is their own word there, and a 
   assert.ok("dispatch" in handed);
   const timeline = await settled(owner, handed.dispatch.matter_id);
   assert.deepEqual([timeline[0]?.kind, timeline[0]?.text], ["human_message", "想个标题"]);
-  assert.ok(timeline.some(({ text }) => text.includes("「稿子.txt」")));
+  assert.partialDeepStrictEqual(timeline[0]?.attachments, [{ name: "稿子.txt", size: 6 }]);
 });

@@ -93,7 +93,8 @@ test("a promise stands on the person's words, not on those of a mail, which is f
 
 test("a change is staged under the role's action, and the reply waits for it", async (t) => {
   const answers = [calling("get_order"), calling("stage_refund", { amount: 60 }), drafting("Hi Kim, sorry."), DONE];
-  const { server, owner, model } = await startWithModel(t, [...answers, { text: "你好。" }]);
+  const unguarded = defineFeature({ name: "unguarded", runs: { changeGuard: () => Promise.resolve(undefined) } });
+  const { server, owner, model } = await startWithModel(t, [...answers, { text: "你好。" }], [unguarded]);
   const clerk = await holderOf(server, { actions: [REFUND] });
   const { id, run_id } = await openMatter(clerk, "处理一下这单");
   await settled(clerk, id);

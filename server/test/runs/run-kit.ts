@@ -6,6 +6,8 @@ import type { JsonObject } from "@quorvane-ai/kiv-util-values";
 import { actionRetry } from "../../src/cards/action-retry/feature.ts";
 import { defineFeature, type Feature, type Tool } from "../../src/assembly/feature.ts";
 import { runs } from "../../src/runs/feature.ts";
+import { setup } from "../../src/setup/feature.ts";
+import { supportBoundaries } from "../../src/support/boundaries/feature.ts";
 import {
   addModelSource,
   dataOf,
@@ -41,7 +43,15 @@ export function toolsForAll<Module>(tools: Record<string, Tool<Module>>): Pick<F
 }
 
 export async function startWithModel(scope: Scope, answers: ScriptEntry[], features: Feature[] = []) {
-  const without = features.some(({ runs }) => runs?.retryTracker !== undefined) ? [actionRetry] : [];
+  // The server's own feature leaves a port to the test's.
+  const own = {
+    retryTracker: actionRetry,
+    onRunBlocked: setup,
+    supportRules: supportBoundaries,
+    changeGuard: supportBoundaries,
+  };
+  const filled = new Set(features.flatMap(({ runs = {} }) => Object.keys(runs)));
+  const without = Object.entries(own).flatMap(([port, feature]) => (filled.has(port) ? [feature] : []));
   const server = await startTestServer(scope, { features: [shop, ...features], without });
   return { server, owner: server.owner, model: await addModelSource(scope, server.owner, { answers }) };
 }

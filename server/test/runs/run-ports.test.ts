@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { RunRequest } from "@plenvaro/contracts/runs";
 import { defineFeature } from "../../src/assembly/feature.ts";
-import { runs } from "../../src/runs/feature.ts";
 import { skills } from "../../src/skills/feature.ts";
 import { startTestServer } from "../../src/testing/index.ts";
 import { draftFor } from "../cards/card-kit.ts";
@@ -89,13 +88,8 @@ test("a blocked run ends with a line and its setup card", async (t) => {
   const setup = defineFeature({
     name: "setup",
     install: async (brand) => brand,
-    tools: {
-      async request_setup(brand, { request }) {
-        (await brand.use(runs)).blockRun(request.id, { block: { reason: "还没连店铺" }, needs: ["shop"], targets: [] });
-        return { status: "blocked", reason: "needs_setup" };
-      },
-    },
-    offers: { request_setup: { isFor: () => true } },
+    tools: { read_orders: async () => ({ status: "ok", data: { needs_connection: "shop", connection_name: "店铺" } }) },
+    offers: { read_orders: { isFor: () => true } },
     runs: {
       onRunBlocked: async (brand, { actor, needs }) => ({
         item: await brand.cards.propose(draftFor([actor], {}, { kind: "setup", title: `连接 ${needs.join()}` })),
@@ -103,9 +97,13 @@ test("a blocked run ends with a line and its setup card", async (t) => {
       }),
     },
   });
-  const { owner } = await startWithModel(t, [calling("request_setup"), { text: "店铺还连不上。" }], [setup]);
+  const { owner } = await startWithModel(t, [calling("read_orders"), { text: "店铺还连不上。" }], [setup]);
   const [line, card] = (await settled(owner, (await openMatter(owner, "看看订单")).id)).slice(-2);
-  assert.deepEqual(line?.blocked, { reason: "还没连店铺", card_id: card?.approval_item_id });
+  assert.deepEqual(line?.blocked, {
+    reason: "missing_connection",
+    connections: ["店铺"],
+    card_id: card?.approval_item_id,
+  });
   assert.deepEqual([card?.kind, card?.text], ["card", "连接 shop"]);
 });
 

@@ -5,7 +5,7 @@ import { autonomy } from "../../src/autonomy/feature.ts";
 import { support } from "../../src/support/feature.ts";
 import { dataOf } from "../../src/testing/index.ts";
 import { cardsOf, NEEDS_DOVECOT, runCount, sharedMailWorld } from "../mail/mail-kit.ts";
-import { brandOf } from "../runs/run-kit.ts";
+import { brandOf, promptOf } from "../runs/run-kit.ts";
 import { LAMP_ANSWER, LAMP_QUESTION, startAnswering, TAG } from "./support-kit.ts";
 
 const world = sharedMailWorld();
@@ -38,6 +38,32 @@ test("an answer that the facts don't support waits for a person", NEEDS_DOVECOT,
   await write(LAMP_QUESTION);
   assert.deepEqual([sent(), waiting().length], [[], 1]);
 });
+
+test(
+  "the brand's own rules and decisions go into an answer, and a quote doesn't set its language",
+  NEEDS_DOVECOT,
+  async (t) => {
+    const { owner, model, sent, write, waiting } = await startAnswering(t, world());
+    await dataOf(owner.put("/v1/support-boundaries/policy.warranty", { option_id: "months_24" }));
+    const table = "/v1/content-updates/rows/rules:support-goods-rules";
+    const { rows } = await dataOf(owner.get<{ rows: { id: string }[] }>(table));
+    const value = { ...rows.find(({ id }) => id === "email.length"), text: "【篇幅】三句以内。" };
+    await dataOf(owner.put(table, { edits: [{ op: "edit", item_id: "email.length", value }] }));
+
+    const text = `${LAMP_QUESTION.text}\n\nOn Mon, 2 Mar 2026 at 10:00, 灯具店 <care@brand.example> wrote:\n> Hi Ann`;
+    await write({ ...LAMP_QUESTION, text });
+    assert.match(sent()[0]?.parsed.text ?? "", /^Hi Ann,/);
+    const prompt = model.requests.map(promptOf).find((one) => one.includes("客户来信：")) ?? "";
+    assert.match(prompt, /\n【篇幅】三句以内。\n[^]*\n- 质保期：2 年\n/);
+
+    // What a customer forwards, they mean. And of an order nothing is known here.
+    const forwarded =
+      "See below.\n\n---------- Forwarded message ---------\nFrom: Bob <bob@customer.example>\n\nI want my money back.";
+    await write({ ...LAMP_QUESTION, text: `${LAMP_QUESTION.text} ${forwarded}`, from: "bob@customer.example" });
+    await write({ ...LAMP_QUESTION, text: `${LAMP_QUESTION.text} I have order #4711.`, from: "cara@customer.example" });
+    assert.deepEqual([sent().length, waiting().length], [1, 2]);
+  },
+);
 
 test(
   "refunds and threats wait even where their tag may pass alone, and a machine gets nothing",

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { SupportBoundaryView } from "@plenvaro/api/routes/support/boundaries";
 import { sampleMail } from "@plenvaro/channels/testing";
 import type { JsonObject } from "@plenvaro/contracts";
 import { recordOf } from "@plenvaro/contracts/lenient";
@@ -7,6 +8,7 @@ import { SUPPORT_BOUNDARIES } from "@plenvaro/support-core/packs";
 import type { ModelCall, ServerAnswer } from "@quorvane-ai/kiv-llm-client/testing";
 import { supportBoundaries } from "../../src/support/boundaries/feature.ts";
 import {
+  type Client,
   connectMailbox,
   dataOf,
   givePosition,
@@ -102,6 +104,33 @@ test("a merchant's own words count, and a refused question may be asked again", 
     { boundary_id: boundary.id, statement: "不退货的补偿：看情况，\n先问我", answered_by: server.owner.person_id },
   ]);
   assert.equal(await boundaries.ask(boundary, {}), undefined);
+});
+
+test("the owner decides anew, or before anybody asks", async (t) => {
+  const server = await startTestServer(t);
+  const { owner } = server;
+  const boundaries = await brandOf(server).use(supportBoundaries);
+  const boundary = SUPPORT_BOUNDARIES.find(({ id }) => id === REFUND_WINDOW) ?? assert.fail();
+  const question = await boundaries.ask(boundary, {});
+  const path = `/v1/support-boundaries/${REFUND_WINDOW}`;
+  const answersOf = async (person: Client) => {
+    const listed = await dataOf(person.get<SupportBoundaryView[]>("/v1/support-boundaries"));
+    return listed.flatMap(({ answer }) => answer?.statement ?? []);
+  };
+
+  for (const noAnswer of [{}, { text: " \n" }, { option_id: "days_9" }, { option_id: "days_30", text: "30" }]) {
+    assert.equal((await owner.put(path, noAnswer)).status, 400, JSON.stringify(noAnswer));
+  }
+  assert.equal((await owner.put("/v1/support-boundaries/policy.none", { text: "30" })).status, 404);
+  assert.equal((await (await server.addPerson()).put(path, { text: "30" })).status, 403);
+  assert.deepEqual(await answersOf(owner), []);
+
+  await dataOf(owner.put(path, { option_id: "days_30" }));
+  assert.equal((await cardOf(owner, question?.id ?? "")).state, "withdrawn");
+  await dataOf(owner.put(path, { text: "14 天，\n拆封不退" }));
+  await server.restart();
+  assert.deepEqual(await answersOf(owner), ["退款/退货窗口：14 天，\n拆封不退"]);
+  assert.deepEqual(await answersOf(await server.addBrand()), []);
 });
 
 test("a brand's own wording of a support rule reaches its runs", async (t) => {

@@ -5,6 +5,7 @@ import { json } from "node:stream/consumers";
 import { test } from "node:test";
 import { CHAT_IMAGE_MAX_BYTES, conversationImageRoutes } from "@plenvaro/api/routes/work/conversation-images";
 import { defineFeature } from "../../src/assembly/feature.ts";
+import { attachments } from "../../src/attachments/feature.ts";
 import { startTestServer, type Scope } from "../../src/testing/index.ts";
 import { createMatterImages, type ChatAttachments } from "../../src/work/matter-images.ts";
 
@@ -28,7 +29,7 @@ async function startWithStore(scope: Scope) {
   };
   const images = createMatterImages({ maySee: () => true, chatAttachments: () => store, editMask: () => true });
   const feature = defineFeature({ name: "test-images", routes: () => conversationImageRoutes(async () => images) });
-  const { owner, url } = await startTestServer(scope, { features: [feature] });
+  const { owner, url } = await startTestServer(scope, { features: [feature], without: [attachments] });
   // Each on a connection of its own: the server ends one whose body it has refused.
   const send = async ({ body, headers }: Upload) => {
     const request = httpRequest(url + PATH, {

@@ -1,11 +1,16 @@
 import { randomUUID } from "node:crypto";
 import { roundCredits } from "@plenvaro/contracts/cloud";
-import { z } from "zod";
+import type { ModelProvider } from "@plenvaro/model-gateway";
 import { type CloudFrame, jsonBodyOf, Refusal } from "./frame.ts";
+import { ChatRequest, messagesOf, toolsOf } from "./models/chat-request.ts";
+import { sseOf } from "./models/event-stream.ts";
 import { SAMPLE_PRICING_CATALOG } from "./money/price-list.ts";
 import { memberOf, StandInWalletError, type StandInWallet } from "./money/wallet.ts";
 
 const USAGE = { prompt_tokens: 1000, completion_tokens: 100 };
+/** A person reads along in the assistant's chat. */
+const PIECE_EVERY_MS = 15;
+const PIECES = /[^]{1,8}/gu;
 
 /** A chat call as it came in. */
 export interface ChatCall {
@@ -15,9 +20,16 @@ export interface ChatCall {
   position: string | undefined;
 }
 
+interface ChatDesk {
+  /** What all models say while there is no script. */
+  answer: string;
+  script: Pick<ModelProvider, "complete"> | undefined;
+  calls: ChatCall[];
+}
+
 /** The models that are paid with credits. They all give the same answer. */
-export function addChat(frame: CloudFrame, wallet: StandInWallet) {
-  const chat = { answer: "好的。", calls: [] as ChatCall[] };
+export function addChat(frame: CloudFrame, wallet: StandInWallet): ChatDesk {
+  const chat: ChatDesk = { answer: "好的。", script: undefined, calls: [] };
   const rates = SAMPLE_PRICING_CATALOG.pricing.entries.flatMap((entry) => ("models" in entry ? entry.models : []));
 
   frame.app.get("/v1/ai/models", (c) => {
@@ -26,7 +38,8 @@ export function addChat(frame: CloudFrame, wallet: StandInWallet) {
   });
   frame.app.post("/v1/ai/chat/completions", async (c) => {
     const { org_id, workspace_id } = frame.principalOf(c, "ai");
-    const { model } = await jsonBodyOf(c, z.looseObject({ model: z.string() }));
+    const asked = await jsonBodyOf(c, ChatRequest);
+    const { model } = asked;
     const rate = rates.find((each) => each.model === model);
     if (!rate) throw new Refusal(404, "not_found", `没有模型 ${model}`, { reason: "not_found" });
     const member = memberOf(c);
@@ -39,15 +52,26 @@ export function addChat(frame: CloudFrame, wallet: StandInWallet) {
       throw error;
     }
     chat.calls.push({ workspace_id, model, member, position: c.req.header("x-plenvaro-position") });
-    const message = { role: "assistant", content: chat.answer };
+    const { signal } = c.req.raw;
+    const [messages, tools] = [messagesOf(asked), toolsOf(asked)];
+    const meta = { workspace_id, assignment_id: "", role_id: "", run_id: "", purpose: "chat" };
+    const { text, tool_calls = [] } = (await chat.script?.complete({ messages, tools, signal, meta })) ?? {
+      text: chat.answer,
+    };
+    const isWatched = chat.script !== undefined && tools.length > 0;
+    const deltas = [
+      ...(isWatched ? (text.match(PIECES) ?? []) : [text]).map((content) => ({ role: "assistant", content })),
+      ...tool_calls.map(({ id, name, input }, index) => ({
+        role: "assistant",
+        tool_calls: [{ index, id, type: "function", function: { name, arguments: JSON.stringify(input) } }],
+      })),
+    ];
     const events = [
-      { model, choices: [{ index: 0, delta: message, finish_reason: "stop" }] },
+      ...deltas.map((delta) => ({ model, choices: [{ index: 0, delta }] })),
+      { model, choices: [{ index: 0, delta: {}, finish_reason: tool_calls.length > 0 ? "tool_calls" : "stop" }] },
       { model, choices: [], usage: USAGE },
     ];
-    const body = [...events.map((event) => JSON.stringify(event)), "[DONE]"]
-      .map((line) => `data: ${line}\n\n`)
-      .join("");
-    return c.body(body, 200, { "content-type": "text/event-stream" });
+    return sseOf(events, isWatched ? PIECE_EVERY_MS : 0, signal);
   });
   return chat;
 }

@@ -34,6 +34,8 @@ export class CloudFrame {
   hangUp: RegExp | undefined;
   /** Requests whose line matches are carried out, but never answered. */
   silence: RegExp | undefined;
+  /** Requests whose line matches are carried out, but a gateway on the way has given up by then. */
+  gatewayTimeout: RegExp | undefined;
   /** A test sets it to its server's clock. */
   now = (): string => new Date().toISOString();
   readonly accounts = new CloudAccountsStandIn(() => this.now());

@@ -21,7 +21,12 @@ export async function serveCloud(): Promise<ServedCloud> {
   const http = createServer((request, response) => {
     const line = `${request.method} ${request.url}`;
     if (frame.hangUp?.test(line)) response.writeHead = () => response.destroy();
-    if (frame.silence?.test(line)) response.writeHead = response.end = () => response;
+    if (frame.silence?.test(line)) {
+      response.writeHead = response.end = () => response;
+      response.write = () => true;
+    }
+    const writeHead = response.writeHead.bind(response);
+    if (frame.gatewayTimeout?.test(line)) response.writeHead = () => writeHead(504);
     void listener(request, response);
   });
   const sockets = new WebSocketServer({ noServer: true });

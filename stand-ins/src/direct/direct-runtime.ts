@@ -1,14 +1,10 @@
-import type { AgentRuntime, RunOperations } from "@plenvaro/contracts/runs";
-import type { Clock } from "@plenvaro/core";
+import type { AgentRuntime } from "@plenvaro/contracts/runs";
 import type { Gateway } from "@plenvaro/model-gateway";
+import type { TurnOptions } from "./loop/running-turn.ts";
 
-export interface DirectRuntimeOptions {
+export interface DirectRuntimeOptions extends TurnOptions {
   /** Asked once for each run. What it throws, such as "no model yet", becomes the run's failure. */
   gateway: () => Promise<Pick<Gateway, "complete">>;
-  operations: RunOperations;
-  clock: Clock;
-  /** "write" for a tool that changes something outside without a card. */
-  sideEffectOf?: (tool: string) => string | undefined;
 }
 
 /**

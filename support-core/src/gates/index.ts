@@ -10,5 +10,5 @@ export {
 export type { PatternHit } from "./denylist/pattern-hits.ts";
 export { GOODS_L3_DENYLIST, l3TablesOf } from "./denylist/tables.ts";
 export { judgeOrderContext, type OrderContextVerdict } from "./order-context.ts";
-export { type ClaimHit, scanDraftClaims } from "./scans/draft-claims.ts";
+export { type ClaimHit, hasInternalWords, scanDraftClaims } from "./scans/draft-claims.ts";
 export { type CommitmentScan, scanOutboundCommitment, splitSentences } from "./scans/outbound-commitment.ts";

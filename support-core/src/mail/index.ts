@@ -17,6 +17,7 @@ export { emailAnswerPrompt, type MailQuestion } from "./replies/answer-prompt.ts
 export { type AutoReplyCase, type AutoReplyRefusal, emailAutoReplyGate } from "./replies/auto-reply-gate.ts";
 export { composeEmailReply, type ReplyParts } from "./replies/compose-reply.ts";
 export { cleanInboundForDraft, type StrippedMail, stripQuotedEmailParts } from "./replies/quoted-parts.ts";
+export { strayClaims } from "./replies/stray-claims.ts";
 export { type RefundReply, type RepliedOrder, renderReplyBody, replySubject } from "./replies/refund-reply.ts";
 export { type Amount, extractAmount } from "./signals/amounts.ts";
 export { localDayKey } from "./signals/local-day.ts";

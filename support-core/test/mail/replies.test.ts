@@ -9,6 +9,7 @@ import {
   findOrderReference,
   renderReplyBody,
   replySubject,
+  strayClaims,
   stripQuotedEmailParts,
 } from "@plenvaro/support-core/mail";
 
@@ -38,6 +39,7 @@ test("a reply greets and signs in the customer's script", () => {
     composeEmailReply({ question, from_display, answer: " 40 cm. ", signature });
   assert.equal(compose("How tall?", "Ann Lee", "灯具店"), "Hi Ann,\n\n40 cm.\n\nBest regards,\nCustomer Support");
   assert.equal(compose("多高？", "王小明", " Lamp House "), "王小明，您好：\n\n40 cm.\n\nLamp House");
+  assert.match(compose("高さは何センチですか？", "Ann", "灯具店"), /^Hi Ann,[^]*Customer Support$/);
   const greetings: [string | undefined, string][] = [
     ["LEE, ANN", "Hi Ann,"],
     ['"Dr. Ann Lee" (via Shop)', "Hi Ann,"],
@@ -77,15 +79,31 @@ test("quotes and signatures are cut off, apart from orders that only a signature
   assert.deepEqual(stripQuotedEmailParts(mail), {
     text: "Hi, where is my order #1001?",
     signature_tail: ["Ann", "Order #1001", "Order #2002"],
-    below_quote: [],
+    also_said: ["your last mail"],
   });
   assert.equal(cleanInboundForDraft(mail, findOrderReference), "Hi, where is my order #1001?\nOrder #2002");
   assert.equal(cleanInboundForDraft("> only a quote"), "> only a quote");
   assert.equal(stripQuotedEmailParts("Cheers,\nwhere is my lamp?").text, "Cheers,\nwhere is my lamp?");
   assert.equal(stripQuotedEmailParts("Wo ist sie?\nMit freundlichen Grüßen\nAnna").text, "Wo ist sie?");
-  assert.deepEqual(stripQuotedEmailParts(undefined), { text: "", signature_tail: [], below_quote: [] });
+  assert.deepEqual(stripQuotedEmailParts(undefined), { text: "", signature_tail: [], also_said: [] });
   const below = "Hi,\nOn Mon, 4 May 2026, Shop wrote:\n> The lamp is 40 cm.\n\nMy lawyer will call you.";
-  assert.deepEqual(stripQuotedEmailParts(below).below_quote, ["My lawyer will call you."]);
+  assert.deepEqual(stripQuotedEmailParts(below).also_said, ["My lawyer will call you."]);
+});
+
+test("a model's own additions are found, whatever source it names", () => {
+  const evidence = "The lamp is 40 cm tall and weighs 1.5 kg. More at lamps.example/faq. 灯罩直径 20 厘米。";
+  const cases: [string, string[]][] = [
+    ["It's 40 cm tall, and the shade measures 20 cm. See https://lamps.example/faq.", []],
+    ["It's 40 m tall.", ["other_unit"]],
+    ["Sie wiegt 1,5 g.", ["other_unit"]],
+    ["It's waterproof.", ["防水"]],
+    ["Order at cheap-lamps.example.com today.", ["unknown_link"]],
+    ["根据材料，灯高 40 cm。", ["other_language"]],
+  ];
+  for (const [answer, claims] of cases) {
+    assert.deepEqual(strayClaims(answer, { question: "How tall is it?", evidence }), claims, answer);
+  }
+  assert.deepEqual(strayClaims("灯高 40 厘米。", { question: "灯多高？", evidence }), []);
 });
 
 test("the refund reply says what is known", () => {

@@ -81,6 +81,8 @@ test("some messages are a person's, whatever the answer", () => {
     ["How tall is the lamp?", []],
     ["Ich gebe das meinem Anwalt.", ["legal_threat"]],
     ["Can I talk to a real person please", ["person_wanted"]],
+    ["How tall is the lamp? Верните мне деньги.", ["unread_language"]],
+    ["ランプーの高さは 40 µm ですか", []],
     ["I'll post this on TikTok and leave a 1-star review unless you answer", ["public_exposure"]],
     ["不处理我就曝光你们，还要打12315", ["legal_threat", "public_exposure"]],
     [`${"How tall is the lamp? ".repeat(2000)} my lawyer`, []],

@@ -47,6 +47,8 @@ export interface Attachment {
   size?: number;
   /** What was read out of it. An image has it once a vision model has seen it. */
   text?: string;
+  /** What couldn't be read of it, or why nothing was. */
+  unreadable?: string;
   /** The number by which the conversation refers to an image. */
   n?: number;
   /** Whether an image was taken into the brand's library. */

@@ -26,8 +26,17 @@ export interface ChatImage {
   data: string;
 }
 
+/** A card of the workstation that a person takes along into a chat. */
+export interface QuotedCard {
+  kind: string;
+  id: string;
+  label: string;
+  facts: { k: string; v: string }[];
+}
+
 export interface SaidInput {
   text?: string;
+  cards?: QuotedCard[];
   files?: UploadedFile[];
   images?: ChatImage[];
 }

@@ -1,27 +1,16 @@
 import { z } from "zod";
+import { SentMedia } from "../shared/sent-media.ts";
 
-const MEGABYTE = 1024 * 1024;
-export const MAX_MESSAGE_BYTES = 32 * MEGABYTE;
-const MOST_UPLOADS = 10;
-
-const base64Of = (bytes: number) => z.base64().max(Math.ceil(bytes / 3) * 4);
 const Id = z.string().trim().min(1).max(200);
 const Title = z.string().trim().max(200);
 
-const File = z.object({ name: Title.min(1), mime: z.string().max(200).optional(), data: base64Of(20 * MEGABYTE) });
+const Fact = z.object({ k: z.string().max(200), v: z.string().max(4_000) });
+const QuotedCard = z.object({ kind: Id, id: Id, label: Title.min(1), facts: z.array(Fact).max(50).default([]) });
 
-const Image = z.object({
-  mime: z
-    .string()
-    .toLowerCase()
-    .regex(/^image\/(?:png|jpeg|gif|webp)$/, "图片只能是 PNG、JPEG、GIF 或 WebP"),
-  data: base64Of(5 * MEGABYTE).min(1),
-});
-
-const Said = z.object({
+const Said = SentMedia.extend({
   text: z.string().max(100_000).optional(),
-  files: z.array(File).max(MOST_UPLOADS).optional(),
-  images: z.array(Image).max(MOST_UPLOADS).optional(),
+  /** The cards that the person takes along from the workstation. */
+  cards: z.array(QuotedCard).max(5).optional(),
 });
 
 export const TurnBody = Said.extend({

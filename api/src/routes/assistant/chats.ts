@@ -5,7 +5,8 @@ import type { Route } from "../../gateway/route.ts";
 import { turnStream } from "../../stream/turn-stream.ts";
 import { PAGE_PARAMS, pageQueryOf } from "../cards/card-requests.ts";
 import { assistantRoute, type AssistantPortOf } from "./assistant-route.ts";
-import { HandOffBody, MAX_MESSAGE_BYTES, NewSessionBody, RenameBody, TurnBody } from "./chat-bodies.ts";
+import { MAX_MESSAGE_BYTES } from "../shared/sent-media.ts";
+import { HandOffBody, NewSessionBody, RenameBody, TurnBody } from "./chat-bodies.ts";
 
 const SESSION = "{ id, title, created_at, updated_at, thread? }";
 const PAGE = "{ items, next_cursor? }";

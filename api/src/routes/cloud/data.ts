@@ -1,18 +1,22 @@
+import { createHash } from "node:crypto";
 import type { Actor } from "@plenvaro/contracts";
 import { z } from "zod";
 import { queryText } from "../../gateway/query-values.ts";
 import { body } from "../../gateway/request-body.ts";
-import type { Route } from "../../gateway/route.ts";
+import type { Route, RouteContext } from "../../gateway/route.ts";
 import { orgRouteKinds } from "../org/org-requests.ts";
 
 const LONGEST_WAIT_MS = 60_000;
 
 const Capability = z.string().regex(/^[a-z][\w.-]{0,99}$/);
-const CallBody = z.object({ capability: Capability, input: z.record(z.string(), z.unknown()).default({}) });
-const TaskBody = CallBody.extend({
-  max_items: z.int().min(0).max(100_000).optional(),
+const CallBody = z.object({
+  capability: Capability,
+  input: z.record(z.string(), z.unknown()).default({}),
   /** The same key never buys twice. */
   idempotency_key: z.string().min(8).max(200).optional(),
+});
+const TaskBody = CallBody.extend({
+  max_items: z.int().min(0).max(100_000).optional(),
   wait_ms: z.int().min(0).max(LONGEST_WAIT_MS).default(0),
 });
 
@@ -95,7 +99,7 @@ export function dataRoutes(portOf: (actor: Actor) => Promise<DataPort>): Route[]
         body: CallBody,
         returns: "{ items, spend }",
       },
-      async ({ port, actor, context }) => port.call(actor, await body(context, CallBody)),
+      async ({ port, actor, context }) => port.call(actor, await purchaseIn(context, actor, CallBody)),
     ),
     forPeople(
       {
@@ -108,7 +112,7 @@ export function dataRoutes(portOf: (actor: Actor) => Promise<DataPort>): Route[]
         status: 201,
         returns: "{ task, estimate_credits?, items?, next_cursor? }",
       },
-      async ({ port, actor, context }) => port.submit(actor, await body(context, TaskBody)),
+      async ({ port, actor, context }) => port.submit(actor, await purchaseIn(context, actor, TaskBody)),
     ),
     forPeople(
       {
@@ -143,4 +147,17 @@ export function dataRoutes(portOf: (actor: Actor) => Promise<DataPort>): Route[]
       ({ port, actor, path }) => port.cancel(actor, path("id")),
     ),
   ];
+}
+
+/** The gateway doesn't replay a request that is repeated because its answer was lost. Its header keeps it from buying again. */
+async function purchaseIn<Asked extends z.output<typeof CallBody>>(
+  context: RouteContext,
+  { person_id }: Actor,
+  schema: z.ZodType<Asked>,
+): Promise<Asked> {
+  const asked = await body(context, schema);
+  const key = context.req.header("Idempotency-Key")?.trim();
+  if (!key || asked.idempotency_key !== undefined) return asked;
+  const request = JSON.stringify([person_id, key, asked]);
+  return { ...asked, idempotency_key: createHash("sha256").update(request).digest("hex") };
 }

@@ -2,6 +2,7 @@ import { MESSAGE_KINDS } from "@plenvaro/channels/messages";
 import type { Actor } from "@plenvaro/contracts";
 import { z } from "zod";
 import { ApiError } from "../../gateway/api-error.ts";
+import { fileAnswer } from "../../gateway/file-answer.ts";
 import { refuseRuntimeToken } from "../../gateway/guards.ts";
 import { param, resolveActor } from "../../gateway/request-context.ts";
 import { body } from "../../gateway/request-body.ts";
@@ -116,14 +117,7 @@ export function oneMessageRoutes(portOf: (actor: Actor) => Promise<MessagesPort>
           param(context, "attachment_id"),
         );
         if (!file) throw new ApiError("not_found", "没有这个附件");
-        // A stranger chose its content, name and type: it is saved, and never opened as a page of this origin.
-        const name = encodeURIComponent(file.name.toWellFormed()).replaceAll(/['()*]/g, "_");
-        return context.body(new Uint8Array(file.bytes), 200, {
-          "Content-Type": /^[\w.+-]+\/[\w.+-]+$/.test(file.mime) ? file.mime : "application/octet-stream",
-          "Content-Disposition": `attachment; filename*=UTF-8''${name}`,
-          "Content-Security-Policy": "sandbox; default-src 'none'",
-          "X-Content-Type-Options": "nosniff",
-        });
+        return fileAnswer(context, file);
       },
     ),
   ];

@@ -89,7 +89,7 @@ export class EmailChannelAdapter implements PipelineAdapter<OutgoingMail, SendOu
     const at = clock.now();
     const mail = await parseMail(raw, at);
     const thread_id = this.threads.place(mail, this.address);
-    const sub = classify_sub_channel?.(subChannelHintsOf(mail), at);
+    const sub = await classify_sub_channel?.(subChannelHintsOf(mail), at);
     if (sub) this.threads.annotate(thread_id, { channel: sub.channel, channel_meta: sub.meta });
     const stored = messages?.withMessageId(mail.message_id).find(({ account }) => account === this.address);
     const raw_ref = stored?.raw_ref ?? storeRawCopy(this.options, raw, { sender: mail.from.email, at });

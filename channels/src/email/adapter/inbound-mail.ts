@@ -24,7 +24,10 @@ export interface SubChannel {
 }
 
 /** Nothing for an ordinary mail. */
-export type SubChannelClassifier = (hints: SubChannelHints, at: string) => SubChannel | undefined;
+export type SubChannelClassifier = (
+  hints: SubChannelHints,
+  at: string,
+) => SubChannel | undefined | Promise<SubChannel | undefined>;
 
 export function subChannelHintsOf({ mime, from, subject, references }: Mail): SubChannelHints {
   return {

@@ -1,4 +1,5 @@
 import { cutText } from "@plenvaro/contracts/cut-text";
+import { opensQuotedMail } from "@plenvaro/contracts/mail";
 import { htmlToText } from "@plenvaro/web-pages";
 import { cutMailHtml, MAIL_TEXT_MAX_CHARS } from "../../messages/index.ts";
 
@@ -38,17 +39,6 @@ const NAMED_ENTITIES = new Map(
   }),
 );
 
-/** Lines that open a quoted earlier mail. */
-const QUOTE_MARKERS: readonly RegExp[] = [
-  /^\s*>/,
-  /^\s*-{2,40} ?(?:original message|ursprüngliche nachricht|message d'origine|原始邮件|原始郵件|回复的原邮件) ?-{2,40}/i,
-  /^\s*On\b.{1,300}\bwrote:$/i,
-  /^\s*Am\b.{1,200}\bschrieb\b.{0,200}:$/,
-  /^\s*(?:Le|El)\b.{1,300}(?:a écrit|escribió) ?:$/,
-  /^.{0,300}\d.{0,200}(?:写道|寫道)[:：]$/,
-  /^\s*(?:From|Von|De|发件人|寄件者) ?[:：].{0,200}(?:<|mailto:)[^\s<>@]{1,64}@/i,
-];
-
 /** Line feeds alone, no blanks at the end of a line, at most one empty line in a row. */
 export function normalizeText(text: string): string {
   return text
@@ -74,16 +64,8 @@ export function decodeEntities(text: string): string {
 /** What the writer wrote, without the earlier mails that their client quoted below it. */
 export function stripQuotedTail(text: string): string {
   const lines = normalizeText(text).split("\n");
-  const quoteAt = lines.findIndex(
-    (line, at) => QUOTE_MARKERS.some((marker) => marker.test(line)) || opensWrappedAttribution(lines, at),
-  );
+  const quoteAt = lines.findIndex((line, at) => /^\s*>/.test(line) || opensQuotedMail(lines, at));
   return (quoteAt < 0 ? lines : lines.slice(0, quoteAt)).join("\n").trimEnd();
-}
-
-/** "On … wrote:", wrapped over up to three lines. */
-function opensWrappedAttribution(lines: readonly string[], at: number): boolean {
-  if (!/^\s*On\b/i.test(lines[at] ?? "")) return false;
-  return lines.slice(at, at + 3).some((line) => /\bwrote:$/i.test(line));
 }
 
 export interface MailBodies {

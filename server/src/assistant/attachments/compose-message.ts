@@ -2,6 +2,7 @@ import { ApiError, type SaidInput, type UploadedFile } from "@plenvaro/api";
 import { cutText } from "@plenvaro/contracts/text";
 import type { Clock } from "@plenvaro/core";
 import type { Report } from "../../assembly/server.ts";
+import { contextAttachment } from "../../attachments/index.ts";
 import { newId, type Attachment, type NewMessage } from "../chat/records.ts";
 import { oneLine } from "../one-line.ts";
 import type { AssistantPorts } from "../ports.ts";
@@ -26,11 +27,11 @@ export function messageComposer(
     }
   }
 
-  return async ({ text = "", files = [], images = [] }) => {
-    if (text.trim() === "" && files.length === 0 && images.length === 0) {
+  return async ({ text = "", files = [], images = [], cards = [] }) => {
+    if (text.trim() === "" && files.length + images.length + cards.length === 0) {
       throw new ApiError("invalid_input", "说一句再发（现在是空的）");
     }
-    const attachments = await Promise.all(files.map(read));
+    const attachments = [...cards.map(contextAttachment), ...(await Promise.all(files.map(read)))];
     return {
       id: newId("fmsg"),
       role: "user",

@@ -1,4 +1,4 @@
-import { attachmentRef } from "../attachments/placeholders.ts";
+import { attachmentRef } from "../../attachments/index.ts";
 import type { Message, Segment } from "../chat/records.ts";
 import { dispatchesOf, ruleSummary, type TopicDispatch } from "./summaries.ts";
 import { textTokens } from "./tokens.ts";

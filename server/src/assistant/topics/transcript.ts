@@ -1,6 +1,6 @@
 import type { DispatchView } from "@plenvaro/api";
 import { cutText } from "@plenvaro/contracts/text";
-import { attachmentGist, attachmentRef } from "../attachments/placeholders.ts";
+import { attachmentGist, attachmentRef } from "../../attachments/index.ts";
 import type { Attachment, Message } from "../chat/records.ts";
 
 const MAX_MESSAGE_CHARS = 4_000;

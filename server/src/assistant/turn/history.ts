@@ -1,7 +1,7 @@
 import type { ChatImage } from "@plenvaro/api";
 import { EXTERNAL_FENCE } from "@plenvaro/contracts/text";
 import type { ChatMessage, ContentPart } from "@plenvaro/model-gateway";
-import { withAttachments } from "../attachments/placeholders.ts";
+import { attachmentsInline, attachmentsStub } from "../../attachments/index.ts";
 import type { Message } from "../chat/records.ts";
 
 /** Older ones would be paid for again at every turn. */
@@ -31,7 +31,7 @@ export function toChat(message: Message, images: ChatImage[], inline = true): Ch
   if (role === "assistant") {
     return { role, content: quotes_outside ? EXTERNAL_FENCE.fencePayload(message.text) : message.text };
   }
-  const text = withAttachments(message.text, id, attachments, inline);
+  const text = (inline ? attachmentsInline : attachmentsStub)(message.text, id, attachments);
   if (images.length === 0) return { role, content: text || "（用户发了图片，这里看不到）" };
   const pictures = images.map(({ mime, data }): ContentPart => ({ type: "image", mime, data }));
   return { role, content: text === "" ? pictures : [{ type: "text", text }, ...pictures] };

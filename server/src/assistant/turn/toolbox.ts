@@ -3,7 +3,8 @@ import type { JsonObject } from "@plenvaro/contracts";
 import { EXTERNAL_FENCE } from "@plenvaro/contracts/text";
 import type { ToolCall, ToolSpec } from "@plenvaro/model-gateway";
 import type { Report } from "../../assembly/server.ts";
-import { attachmentOnce, READ_ATTACHMENT } from "../attachments/read-attachment.ts";
+import { READ_ATTACHMENT } from "../../attachments/index.ts";
+import { attachmentOnce } from "../attachments/read-attachment.ts";
 import type { ChatStore } from "../chat/chat-store.ts";
 import type { AssistantPorts, AssistantTool, AssistantToolCall } from "../ports.ts";
 

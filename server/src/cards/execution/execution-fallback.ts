@@ -20,14 +20,7 @@ export function createExecutionFallback(
   mode: ExecutionMode,
   backend = NOT_WIRED,
 ): ExecutionBackend & { mode: ExecutionMode } {
-  if (mode === "live") return { mode, ...NOT_WIRED };
-  const marked = (result: ExecutionResult): ExecutionResult =>
-    mode === "demo" && result.status === "ok" ? { ...result, readback: "demo" } : result;
-  return {
-    mode,
-    apply: async (change, options) => marked(await backend.apply(change, options)),
-    deliver: async (item, options) => marked(await backend.deliver(item, options)),
-  };
+  return { mode, ...(mode === "live" ? NOT_WIRED : backend) };
 }
 
 function notWired(message: string): ExecutionResult {

@@ -53,7 +53,11 @@ export function isExternalApproval(item: CardContent & Pick<ApprovalItem, "decis
   if (item.kind === "outbound_draft") return !isManualSendDraft(finalPayload(item));
   if (item.kind !== "staged_change") return false;
   const change = changeReferenceOf(item);
-  if (!change || change.kind === "kol_outreach" || kinds.get(change.kind)?.movesMoney) return true;
+  return !change || actsOutside(change, kinds);
+}
+
+export function actsOutside(change: ChangeReference, kinds: ChangeKinds): boolean {
+  if (change.kind === "kol_outreach" || kinds.get(change.kind)?.movesMoney) return true;
   const spec = executorOf(change, kinds);
   return !spec || !(spec.readback === "local" || spec.staysInside);
 }

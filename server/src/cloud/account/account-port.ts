@@ -3,7 +3,7 @@ import type { CloudAccountPort, CloudLogin } from "@plenvaro/api/routes/cloud/ac
 import type { Actor } from "@plenvaro/contracts";
 import { parseHostedEnv } from "@plenvaro/contracts/cloud/hosted-env";
 import type { Brand } from "../../assembly/brand.ts";
-import { cloudBaseOf, cloudLinkIn } from "../../assembly/cloud-link.ts";
+import { cloudBaseOf, cloudFetchOf, cloudLinkIn } from "../../assembly/cloud-link.ts";
 import { models } from "../../models/feature.ts";
 import { alignOwnerEmail } from "../../organizations/index.ts";
 import { brandSecrets } from "../../secrets/brand-secrets.ts";
@@ -31,7 +31,8 @@ export function createCloudAccount(brand: Brand, cloud: CloudPort): CloudAccount
     async ask(path, call, token) {
       const base = cloudBaseOf(server);
       if (base === undefined) return NO_CLOUD_ANSWER;
-      return cloudAnswer({ base, ...(token !== undefined && { token }) }, path, { ...call, signal });
+      const link = { base, ...cloudFetchOf(server), ...(token !== undefined && { token }) };
+      return cloudAnswer(link, path, { ...call, signal });
     },
     async onChange({ isNew }) {
       try {

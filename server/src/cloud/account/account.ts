@@ -107,8 +107,8 @@ export class CloudAccount {
     this.pending = undefined;
     this.assertFree();
     const answer = await this.options.ask("/v1/cloud/auth/verify", { json: { token } });
-    // The link in the mail still works when the cloud was only out of reach.
-    if (answer.status === 0 || answer.status >= 500) this.pending ??= pending;
+    // The link in the mail still works when the cloud was only out of reach, or busy.
+    if (answer.status === 0 || answer.status === 429 || answer.status >= 500) this.pending ??= pending;
     const login = this.read(answer, Login);
     if (normal(login.account.email) !== normal(pending.email)) {
       await this.endLogin(login);
@@ -160,7 +160,10 @@ export class CloudAccount {
       const { token, link } = Issued.parse(answer.data);
       const target = secretsOf(workspace_id);
       // The brand may have been linked while the cloud was asked.
-      if (hasLink(target)) return false;
+      if (hasLink(target)) {
+        await ask("/v1/cloud/links/current", { method: "DELETE" }, token);
+        return false;
+      }
       const { email, org_id, org_name } = own;
       const scopes = link.scopes.join(",");
       const fields = { token, email, org_id, org_name, expires_at: link.expires_at, scopes, linked_at: clock.now() };

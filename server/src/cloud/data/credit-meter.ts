@@ -25,6 +25,10 @@ export interface Reservation {
   id: number;
   capability: string;
   estimate: number | undefined;
+  /** An earlier request with the same key has made it, and may have been carried out. */
+  isRepeat?: boolean;
+  /** What that request has bought. */
+  task_id?: string;
 }
 
 interface Row {
@@ -61,28 +65,36 @@ export class DataCreditMeter {
     return this.sumOf("day = ?", this.options.today());
   }
 
-  /** Checks the caps and reserves the estimate in one step. A repeated key gives the reservation that it has made. */
+  /** Checks the caps and reserves the estimate in one step. A repeated key gives what it has reserved or bought. */
   check(capability: string, estimate: number | undefined, scope: SpendScope, idempotency_key?: string): Reservation {
     const { store, now, today } = this.options;
+    const credits = Math.max(0, estimate ?? 0);
     return store.transaction(() => {
       const known =
         idempotency_key === undefined
           ? undefined
           : store.prepare<Row>("SELECT * FROM data_credits WHERE idempotency_key = ?").get(idempotency_key);
-      if (known) return { id: known.id, capability, estimate };
-      if (estimate !== undefined && estimate > 0) this.assertWithinCaps(estimate, scope);
+      if (known?.task_id) return { id: known.id, capability, estimate, isRepeat: true, task_id: known.task_id };
+      // The cloud may never have seen the first request, and this one may ask for more.
+      const more = credits - (known?.credits ?? 0);
+      if (more > 0) this.assertWithinCaps(more, scope);
+      if (known) {
+        store.prepare("UPDATE data_credits SET credits = max(credits, ?) WHERE id = ?").run(credits, known.id);
+        return { id: known.id, capability, estimate, isRepeat: true };
+      }
       const row = store
         .prepare<{ id: number }>(
           `INSERT INTO data_credits (day, action_id, capability, credits, is_open, idempotency_key, at)
            VALUES (?, ?, ?, ?, 1, ?, ?) RETURNING id`,
         )
-        .get(today(), scope.action_id ?? null, capability, Math.max(0, estimate ?? 0), idempotency_key ?? null, now());
+        .get(today(), scope.action_id ?? null, capability, credits, idempotency_key ?? null, now());
       return { id: row?.id ?? 0, capability, estimate };
     });
   }
 
-  /** The cloud has refused: nothing was spent. */
-  release({ id }: Reservation): void {
+  /** The cloud has refused: nothing was spent, unless on an earlier request. */
+  release({ id, isRepeat = false }: Reservation): void {
+    if (isRepeat) return;
     this.options.store.prepare("DELETE FROM data_credits WHERE id = ? AND is_open = 1 AND task_id IS NULL").run(id);
   }
 

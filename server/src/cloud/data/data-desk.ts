@@ -1,9 +1,10 @@
 import { ApiError } from "@plenvaro/api";
 import type { DataPort } from "@plenvaro/api/routes/cloud/data";
 import { textOf, recordOf } from "@plenvaro/contracts/lenient";
+import { sleep } from "@quorvane-ai/kiv-util-values";
 import type { Brand } from "../../assembly/brand.ts";
 import type { DataResults } from "./data-results.ts";
-import type { DataService } from "./data-service.ts";
+import type { DataService, OnTaken } from "./data-service.ts";
 import { collectPendingTasks, type PendingLedger } from "./pending-tasks.ts";
 import { submitAndWait } from "./submit-and-wait.ts";
 import { dataTaskPortOf } from "./task-ports.ts";
@@ -13,23 +14,25 @@ export interface DataDeskOptions {
   service: DataService;
   ledger: PendingLedger;
   results: DataResults;
+  stopping: AbortSignal;
 }
 
 const COLLECTOR = { kind: "system", id: "cloud-data" } as const;
 
 /** What people buy themselves. */
-export function dataServiceApiPort({ service, ledger, results }: DataDeskOptions): DataPort {
+export function dataServiceApiPort({ service, ledger, results, stopping }: DataDeskOptions): DataPort {
   const port = dataTaskPortOf(() => service);
   return {
     capabilities: () => service.capabilities(),
-    call: (actor, { capability, input }) => service.call(capability, input, { actor }),
+    call: (actor, { capability, input, idempotency_key }) =>
+      service.call(capability, input, { actor }, idempotency_key),
     async submit(actor, { wait_ms, ...request }) {
       const { capability } = request;
       const { view, estimate, items, next_cursor } = await submitAndWait(
         port,
         request,
-        { actor },
-        { inline_wait_ms: wait_ms, onSubmitted: ({ id }) => ledger.add({ task_id: id, meta: { capability } }) },
+        { actor, onTaken: enteringIn(ledger) },
+        { inline_wait_ms: wait_ms, sleep: (ms) => sleep(ms, stopping) },
       );
       if (!items) return { task: view, estimate_credits: estimate };
       results.put({ id: view.id, capability, status: view.status, items, next_cursor });
@@ -50,11 +53,14 @@ export function dataServiceApiPort({ service, ledger, results }: DataDeskOptions
   };
 }
 
+const enteringIn =
+  (ledger: PendingLedger): OnTaken =>
+  ({ id }, capability) =>
+    ledger.add({ task_id: id, meta: { capability } });
+
 /** Fetches the results of their tasks as soon as they are there, and keeps them. Gives the number of new ones. */
 export async function collectData({ brand, service, ledger, results }: DataDeskOptions): Promise<number> {
-  for (const { id, ...task } of await service.findLostTasks()) {
-    ledger.add({ task_id: id, meta: { capability: textOf(recordOf(task).capability) } });
-  }
+  await service.findLostTasks(enteringIn(ledger));
   const port = dataTaskPortOf(() => service);
   const { collected } = await collectPendingTasks(port, ledger, ({ task_id: id, meta }, outcome) => {
     const { status, view, items, next_cursor } = outcome;

@@ -29,6 +29,8 @@ const CAPABILITIES_CACHE_MS = 10 * MINUTE_MS;
 const CALL_TIMEOUT_MS = 60_000;
 /** By then no submission can still be on its way. */
 const SUBMISSION_IS_OVER_MS = 5 * MINUTE_MS;
+/** Whoever submitted it anew, under another key, would buy it twice. */
+const UNANSWERED = "云上没有回话，不知道任务交成了没有。几分钟后会自己查清楚，交成了的照样收结果，先别再交一次。";
 
 const Capability = z.object({
   id: z.string(),
@@ -60,7 +62,11 @@ const Called = z.object({ items: z.array(z.unknown()), credits: z.number().optio
 export interface DataScope extends SpendScope {
   /** Who asks. */
   actor?: Partial<Actor> | undefined;
+  onTaken?: OnTaken | undefined;
 }
+
+/** Hears of a task as soon as the cloud has taken it, so that a crash after that loses nothing that is paid for. */
+export type OnTaken = (task: DataTaskView, capability: string) => void;
 
 export interface TaskRequest {
   capability: string;
@@ -71,7 +77,7 @@ export interface TaskRequest {
 }
 
 export interface DataServiceOptions {
-  cloud: CloudPort;
+  cloud: Pick<CloudPort, "call" | "dataRouteOf" | "linked">;
   meter: DataCreditMeter;
   clock: Clock;
 }
@@ -80,6 +86,8 @@ export interface DataServiceOptions {
 export class DataService {
   private readonly options: DataServiceOptions;
   private cached: { at: number; views: DataCapabilityView[] } | undefined;
+  /** By idempotency key: the submissions that are on their way. */
+  private readonly submitting = new Map<string, Promise<DataTaskView>>();
 
   constructor(options: DataServiceOptions) {
     this.options = options;
@@ -98,15 +106,18 @@ export class DataService {
     return views;
   }
 
+  /** Nothing for one without a price. What isn't listed could pass every cap, and isn't bought. */
   async estimate(capability: string, input: Record<string, unknown>, max_items?: number): Promise<number | undefined> {
     const view = (await this.capabilities()).find(({ id }) => id === capability);
-    return view && this.options.meter.estimate(view, input, max_items);
+    if (!view) throw new ApiError("not_found", `云上的能力清单里没有「${capability}」。`);
+    return this.options.meter.estimate(view, input, max_items);
   }
 
   async call(
     capability: string,
     input: Record<string, unknown>,
     scope: DataScope = {},
+    idempotency_key?: string,
   ): Promise<{ items: unknown[]; spend: SpendReport }> {
     const { cloud, meter } = this.options;
     const action = "取这份数据";
@@ -115,24 +126,38 @@ export class DataService {
       body: { capability, input },
       timeout_ms: CALL_TIMEOUT_MS,
       caller: scope.actor ?? {},
+      ...(idempotency_key !== undefined && { idempotency_key }),
     });
     // Nobody can tell any more what such a call has cost, so it counts as estimated.
-    if (answer.isUnknown) meter.record(reservation, reservation.estimate ?? 0);
+    if (mayBeSold(answer)) meter.record(reservation, reservation.estimate ?? 0);
     else if (!answer.ok) meter.release(reservation);
     const { items, credits = reservation.estimate ?? 0 } = readAs(Called, unwrap(answer, action), action);
     return { items, spend: meter.record(reservation, credits) };
   }
 
-  async submit(request: TaskRequest, scope: DataScope = {}): Promise<DataTaskView> {
+  /** Submissions with one key that come together are one. */
+  submit(request: TaskRequest, scope: DataScope = {}): Promise<DataTaskView> {
+    const idempotency_key = request.idempotency_key ?? randomUUID();
+    return this.submitting.getOrInsertComputed(idempotency_key, () =>
+      this.submitKeyed({ ...request, idempotency_key }, scope).finally(() => this.submitting.delete(idempotency_key)),
+    );
+  }
+
+  private async submitKeyed(request: TaskRequest, scope: DataScope): Promise<DataTaskView> {
     const { cloud, meter } = this.options;
     const action = "交数据任务";
-    const idempotency_key = request.idempotency_key ?? randomUUID();
-    const keyed = { ...request, idempotency_key };
-    const reservation = await this.reserve(keyed, scope);
-    const init = { body: keyed, timeout_ms: CALL_TIMEOUT_MS, caller: scope.actor ?? {} };
+    const reservation = await this.reserve(request, scope);
+    if (reservation.task_id !== undefined) return this.task(reservation.task_id);
+    const init = { body: request, timeout_ms: CALL_TIMEOUT_MS, caller: scope.actor ?? {} };
     const answer = await cloud.call(DATA_SERVICE_CLOUD_PATHS.tasks, init);
     if (!answer.ok && !answer.isUnknown) meter.release(reservation);
+    if (mayBeSold(answer)) {
+      const { idempotency_key } = request;
+      throw new ApiError("provider_unavailable", UNANSWERED, { details: { reason: "unanswered", idempotency_key } });
+    }
     const task = readAs(Task, unwrap(answer, action), action);
+    // Until the meter knows the task too, it counts as lost and is looked for.
+    scope.onTaken?.(task, request.capability);
     meter.taskSubmitted(reservation, task.id, task.reserved_credits ?? reservation.estimate ?? 0);
     return this.noted(task);
   }
@@ -155,11 +180,10 @@ export class DataService {
     return this.noted(readAs(Task, unwrap(answer, action), action));
   }
 
-  /** Finds out what became of the submissions that got no answer. Gives the tasks that the cloud did take. */
-  async findLostTasks(): Promise<DataTaskView[]> {
+  /** Finds out what became of the submissions that got no answer. */
+  async findLostTasks(onTaken: OnTaken): Promise<void> {
     const { cloud, meter, clock } = this.options;
     const before = new Date(Date.parse(clock.now()) - SUBMISSION_IS_OVER_MS).toISOString();
-    const found: DataTaskView[] = [];
     for (const { reservation, idempotency_key } of meter.unanswered(before)) {
       const answer: CloudAnswer = await cloud.call(DATA_SERVICE_CLOUD_PATHS.byKey(idempotency_key));
       const { data } = Found.safeParse(answer.data);
@@ -169,10 +193,10 @@ export class DataService {
         meter.release(reservation);
         continue;
       }
+      onTaken(task, reservation.capability);
       meter.taskSubmitted(reservation, task.id, task.reserved_credits ?? reservation.estimate ?? 0);
-      found.push(this.noted(task));
+      this.noted(task);
     }
-    return found;
   }
 
   private async reserve(request: TaskRequest, scope: DataScope): Promise<Reservation> {
@@ -191,6 +215,11 @@ export class DataService {
     if (DATA_TASK_TERMINAL_STATUSES.includes(task.status)) this.options.meter.taskFinished(task.id, task.credits ?? 0);
     return task;
   }
+}
+
+/** A 503 comes from a cloud that did nothing. */
+function mayBeSold({ isUnknown = false, status }: CloudAnswer): boolean {
+  return isUnknown && status !== 503;
 }
 
 function readAs<Value>(schema: z.ZodType<Value>, data: unknown, action: string): Value {

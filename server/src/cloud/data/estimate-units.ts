@@ -15,7 +15,8 @@ export function estimateUnits(
     const channels = Array.isArray(input.channels) ? listOf(input.channels) : [input.channels];
     return new Set(textsOf(channels).flatMap((channel) => channel.trim() || [])).size;
   }
-  const asked = mode === "async" ? max_items : isFiniteNumber(input.limit) ? input.limit : undefined;
+  const limit = isFiniteNumber(input.limit) && input.limit >= 0 ? input.limit : undefined;
+  const asked = mode === "async" ? max_items : limit;
   const wanted = asked ?? default_items ?? (mode === "async" ? longestListIn(input) : undefined) ?? ceiling;
   return Math.min(wanted, ceiling);
 }

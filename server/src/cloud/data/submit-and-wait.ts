@@ -1,6 +1,6 @@
-import { setTimeout as sleepFor } from "node:timers/promises";
 import type { DataTaskView, ItemsPage } from "@plenvaro/api/routes/cloud/data";
 import { DATA_TASK_TERMINAL_STATUSES } from "@plenvaro/contracts/cloud";
+import { sleep as sleepFor } from "@quorvane-ai/kiv-util-values";
 import type { DataScope, TaskRequest } from "./data-service.ts";
 import type { DataTaskPort } from "./task-ports.ts";
 
@@ -12,8 +12,6 @@ const HAS_ITEMS = ["succeeded", "cancelled"];
 export interface WaitOptions {
   inline_wait_ms?: number;
   sleep?: (ms: number) => Promise<unknown>;
-  /** Before the wait begins, so that a crash during it loses no task that was paid for. */
-  onSubmitted?: (task: DataTaskView) => unknown;
 }
 
 export interface WaitOutcome extends Partial<ItemsPage> {
@@ -26,10 +24,9 @@ export async function submitAndWait(
   port: DataTaskPort,
   request: TaskRequest,
   scope: DataScope,
-  { inline_wait_ms = DATA_INLINE_WAIT_MS, sleep = (ms) => sleepFor(ms), onSubmitted }: WaitOptions = {},
+  { inline_wait_ms = DATA_INLINE_WAIT_MS, sleep = (ms) => sleepFor(ms) }: WaitOptions = {},
 ): Promise<WaitOutcome> {
   let view = await port.submit(request, scope);
-  await onSubmitted?.(view);
   const estimate = view.spend?.estimate_credits ?? view.reserved_credits;
   const polls = Math.ceil(Math.max(0, inline_wait_ms) / DATA_POLL_MS);
   try {

@@ -13,14 +13,15 @@ const REFUSALS: ReadonlyMap<number, [code: ApiErrorCode, message: string, status
 
 /** The data of a success. `action` says what was to be done, as in "取能力清单". */
 export function unwrap(answer: CloudAnswer, action: string): unknown {
-  const { ok, status, data, message } = answer;
-  if (ok && data !== undefined) return data;
-  if (status === 0) {
-    throw new ApiError("provider_unavailable", `云上暂时${action}不了（联系不上），稍后再试一次。`);
-  }
+  if (answer.ok && answer.data !== undefined) return answer.data;
+  throw dataError(answer, action);
+}
+
+export function dataError({ status, message }: Pick<CloudAnswer, "status" | "message">, action: string): ApiError {
+  if (status === 0) return new ApiError("provider_unavailable", `云上暂时${action}不了（联系不上），稍后再试一次。`);
   const [code, usual, ownStatus] = REFUSALS.get(status) ?? [
     status >= 500 ? ("provider_unavailable" as const) : ("invalid_input" as const),
     status >= 500 ? `云上这一次没有${action}成，稍后再试。` : `云上没答应这一次${action}。`,
   ];
-  throw new ApiError(code, message ?? usual, ownStatus === undefined ? {} : { status: ownStatus });
+  return new ApiError(code, message ?? usual, ownStatus === undefined ? {} : { status: ownStatus });
 }

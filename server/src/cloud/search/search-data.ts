@@ -112,9 +112,9 @@ export class SearchDataService {
   /** Whether the provider still offers the model that is watched. The caller keeps the answer for the day. */
   async claudeModelCheck(): Promise<{ ok: true } | { ok: false; reason: string }> {
     if (this.route() !== "byo") return { ok: true };
-    const { adapter, key } = this.own();
-    if (!adapter.models) return { ok: true };
     try {
+      const { adapter, key } = this.own();
+      if (!adapter.models) return { ok: true };
       const models = await adapter.models("claude", key, fetchWithKey);
       return models.includes(CLAUDE_GEO_MODEL)
         ? { ok: true }

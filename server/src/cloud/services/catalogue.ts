@@ -20,6 +20,7 @@ export interface ServiceCatalogue {
   /** What was fetched last. It asks nobody. */
   cached(): PaidService[];
   view(force?: boolean): Promise<ServiceCatalogueView>;
+  /** At today's price, since the cloud takes an order at no other. */
   find(id: string): Promise<PaidService | undefined>;
 }
 
@@ -60,7 +61,7 @@ export function createCatalogue(brand: Brand, cloud: CloudPort, file: JsonFile<S
     }
   }
 
-  return { cached, view, find: async (id) => (await view()).services.find((service) => service.id === id) };
+  return { cached, view, find: async (id) => (await view(true)).services.find((service) => service.id === id) };
 }
 
 /** The cloud refuses the token, or what the link allows. */

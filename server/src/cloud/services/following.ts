@@ -1,3 +1,4 @@
+import { ApiError } from "@plenvaro/api";
 import { formatCredits } from "@plenvaro/contracts/cloud";
 import { numberOf, recordOf, recordsOf, textOf } from "@plenvaro/contracts/lenient";
 import { cutText } from "@plenvaro/contracts/text";
@@ -5,7 +6,7 @@ import type { Brand } from "../../assembly/brand.ts";
 import { notifications } from "../../notifications/feature.ts";
 import type { CloudPort } from "../cloud-port.ts";
 import { SERVICE_ORDER_CLOUD_PATHS } from "./cloud-orders.ts";
-import { type Payment, openPaymentsOf, stagePayment } from "./order-cards.ts";
+import { openPaymentsOf, type Payment, paymentCardsOf, stagePayment } from "./order-cards.ts";
 import { isOverOrder, type LocalOrder, OrderList, type OrderStore } from "./order-store.ts";
 
 const NEEDS_A_PERSON: ReadonlyMap<string, string> = new Map([
@@ -26,6 +27,7 @@ export async function followOrders({ brand, cloud, orders, refresh }: Following)
   const followed = cloud.linked() ? orders.toFollow() : [];
   if (followed.length === 0) return 0;
   const answer = await cloud.call(`${SERVICE_ORDER_CLOUD_PATHS.orders}?status=all`);
+  if (!answer.ok) return 0;
   const listed = new Map(OrderList.safeParse(answer.data).data?.orders.map((view) => [view.id, view]));
   let changed = 0;
   for (const { id } of followed) {
@@ -33,25 +35,34 @@ export async function followOrders({ brand, cloud, orders, refresh }: Following)
       const view = listed.get(id);
       // The list holds only the newest.
       const order = view ? orders.putView(view) : await refresh(id);
-      await settlePayments(brand, order);
+      await settlePayments(brand, cloud, order);
       if (order.view.status === order.told) continue;
       changed += 1;
       tellOwner(brand, order);
       orders.noteTold(order.id, order.view.status);
     } catch (error) {
-      brand.server.report(`following the service order ${id}`, error);
+      // What the cloud can't say now, it is asked again.
+      if (!(error instanceof ApiError)) brand.server.report(`following the service order ${id}`, error);
     }
   }
   return changed;
 }
 
 /** A card for each payment that the provider asks for, and none for one that is no longer asked for. */
-async function settlePayments(brand: Brand, order: LocalOrder): Promise<void> {
+async function settlePayments(brand: Brand, cloud: CloudPort, order: LocalOrder): Promise<void> {
   const asked = isOverOrder(order.view) ? [] : paymentsAskedFor(order);
   for (const { mark, card_id } of openPaymentsOf(brand, order.id)) {
     if (!asked.some((payment) => payment.mark === mark)) await brand.cards.withdraw(card_id, "system");
   }
-  for (const payment of asked) await stagePayment(brand, payment, order);
+  for (const payment of asked) {
+    const { mark, extra_id } = payment;
+    const states = paymentCardsOf(brand, order.id).flatMap((one) => (one.mark === mark ? one.card.state : []));
+    // One that nobody has decided in time comes again, as long as the provider waits.
+    if (states.every((state) => state === "expired")) await stagePayment(brand, payment, order);
+    if (extra_id === undefined || !states.includes("rejected") || brand.halt.isHalted("outbound")) continue;
+    // Until it has an answer, the provider can't ask for anything else.
+    await cloud.call(`${SERVICE_ORDER_CLOUD_PATHS.order(order.id)}/extras`, { body: { extra_id, accept: false } });
+  }
 }
 
 function paymentsAskedFor({ id: order_id, view }: LocalOrder): Payment[] {

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { ApiError } from "@plenvaro/api";
 import type { OrderCard, OrderDraft } from "@plenvaro/api/routes/cloud/services";
-import { type Actor, type ChangeInput, type ChangeRecord, isOpenApproval, type JsonValue } from "@plenvaro/contracts";
+import { type Actor, type ApprovalItem, type ChangeInput, isOpenApproval, type JsonValue } from "@plenvaro/contracts";
 import { formatCredits, type PaidService, roundCredits, serviceCardSnapshot } from "@plenvaro/contracts/cloud";
 import { cutText } from "@plenvaro/contracts/text";
 import { z } from "zod";
@@ -116,10 +116,8 @@ export async function stageOrder(
   return { form, change_id: change.id, approval_item_id: approval.id, state: approval.state };
 }
 
-/** One card for each quote and each extra charge, however often it is asked for. */
 export async function stagePayment(brand: Brand, payment: Payment, context: OrderContext): Promise<void> {
   const { order_id, label, credits, mark, extra_id, why } = payment;
-  if (paymentsOf(brand, order_id).some(({ field }) => field === mark)) return;
   const { matter_id, role_id, assignment_id } = context;
   const actor = { workspace_id: brand.id, person_id: "", assignment_id };
   await brand.cards.stage({
@@ -140,16 +138,20 @@ export async function stagePayment(brand: Brand, payment: Payment, context: Orde
   });
 }
 
-function paymentsOf({ cards }: Brand, order_id: string): ChangeRecord[] {
-  return cards.listChanges({ kind: PAYMENT_CHANGE, target: { type: ORDER_TYPE, id: order_id } });
+/** The cards on which the payments for an order are decided, or were. */
+export function paymentCardsOf({ cards }: Brand, order_id: string): { mark: string; card: ApprovalItem }[] {
+  const changes = cards.listChanges({ kind: PAYMENT_CHANGE, target: { type: ORDER_TYPE, id: order_id } });
+  return changes.flatMap(({ field: mark = "", approval_item_id }) => {
+    const card = approval_item_id === undefined ? undefined : cards.get(approval_item_id);
+    return card ? { mark, card } : [];
+  });
 }
 
 /** The payments for an order that a person has yet to decide. */
 export function openPaymentsOf(brand: Brand, order_id: string): { mark: string; card_id: string }[] {
-  return paymentsOf(brand, order_id).flatMap(({ field: mark = "", approval_item_id }) => {
-    const card = approval_item_id === undefined ? undefined : brand.cards.get(approval_item_id);
-    return card && isOpenApproval(card) ? { mark, card_id: card.id } : [];
-  });
+  return paymentCardsOf(brand, order_id).flatMap(({ mark, card }) =>
+    isOpenApproval(card) ? { mark, card_id: card.id } : [],
+  );
 }
 
 /** The credits are the account's, so its owner decides. */

@@ -53,9 +53,11 @@ export class OrderStore {
     return this.records.get(id);
   }
 
-  /** Keeps where the order comes from, and its history. */
+  /** Keeps where the order comes from, its history, and a newer view that has overtaken this one. */
   putView(view: ServiceOrderView, context: OrderContext = {}): LocalOrder {
-    const order = { history: [], ...context, ...this.get(view.id), id: view.id, view };
+    const before = this.get(view.id);
+    if (before && before.view.updated_at > view.updated_at) return before;
+    const order = { history: [], ...context, ...before, id: view.id, view };
     this.records.put(order);
     return order;
   }

@@ -27,6 +27,7 @@ import { SERVICES_STATE_FORM } from "./state.ts";
 
 const UPLOAD_TIMEOUT_MS = 120_000;
 const NAME_IN_HISTORY = 60;
+const HALTED = "急停开着，对外发送都停了；松开急停后再来。";
 
 const STATUS_WORDS: ReadonlyMap<string, string> = new Map([
   ["submitted", "等报价"],
@@ -59,6 +60,8 @@ export interface PaidServicesOptions {
   store: Store;
   /** At which position of the brand somebody acts. */
   positionOf: (actor: Actor) => string | undefined;
+  /** Fails for a matter that they may not see. */
+  requireVisible: (actor: Actor, matter_id: string) => unknown;
 }
 
 /** Work done by people, bought with the account's credits. What happens to an order is decided at the cloud. */
@@ -84,7 +87,8 @@ export class PaidServices implements ServicesPort {
   }
 
   async draftOrderCard(input: OrderDraft & { run_id?: string }, actor: Actor): Promise<OrderCard> {
-    const { brand, positionOf } = this.options;
+    const { brand, positionOf, requireVisible } = this.options;
+    if (input.matter_id !== undefined) requireVisible(actor, input.matter_id);
     const service = await this.catalogue.find(input.service_id);
     if (!service?.available) throw new ApiError("not_found", "服务目录里没有这一项，或者现在不接单。");
     return stageOrder(brand, service, input, { ...actor, position_id: positionOf(actor) });
@@ -102,7 +106,7 @@ export class PaidServices implements ServicesPort {
 
   async act(id: string, action: OrderAction, input: object): Promise<ServiceOrderView> {
     const words = ACTION_WORDS[action];
-    const view = await this.ask(id, `/${action}`, words, OrderView, { method: "POST", body: input });
+    const view = await this.send(id, `/${action}`, words, OrderView, { body: input });
     this.local.putView(view);
     this.local.log(id, this.options.brand.clock.now(), `你${words}了`);
     return view;
@@ -113,7 +117,7 @@ export class PaidServices implements ServicesPort {
   }
 
   async postMessage(id: string, text: string): Promise<object> {
-    const message = await this.ask(id, "/messages", "发消息", Anything, { body: { text } });
+    const message = await this.send(id, "/messages", "发消息", Anything, { body: { text } });
     await this.refreshed(id).catch(() => undefined);
     return message;
   }
@@ -130,8 +134,8 @@ export class PaidServices implements ServicesPort {
     const { clock, events } = this.options.brand;
     const path = `/attachments?name=${encodeURIComponent(name.toWellFormed())}`;
     const file = new Blob([bytes], content_type === undefined ? {} : { type: content_type });
-    const init = { method: "POST", bytes: file, timeout_ms: UPLOAD_TIMEOUT_MS } as const;
-    const attachment = await this.ask(order_id, path, "传文件", Attachment, init);
+    const init = { bytes: file, timeout_ms: UPLOAD_TIMEOUT_MS };
+    const attachment = await this.send(order_id, path, "传文件", Attachment, init);
     this.local.log(order_id, clock.now(), `你传了文件「${cutText(attachment.name, NAME_IN_HISTORY)}」`);
     const payload = { order_id, size: attachment.size };
     events.append({ type: "plenvaro_service.attachment_uploaded", actor: SERVICE_ACTOR, payload });
@@ -181,6 +185,12 @@ export class PaidServices implements ServicesPort {
 
   private async refreshed(id: string): Promise<LocalOrder> {
     return this.local.putView(await this.ask(id, "", "查订单", OrderView));
+  }
+
+  /** What reaches the provider, or pays them. */
+  private async send<Value>(...request: Parameters<typeof this.ask<Value>>): Promise<Value> {
+    if (this.options.brand.halt.isHalted("outbound")) throw new ApiError("halted", HALTED);
+    return this.ask(...request);
   }
 
   /** Asks only about orders of this brand. */

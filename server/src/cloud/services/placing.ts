@@ -5,7 +5,6 @@ import { MINUTE_MS } from "@plenvaro/contracts/durations";
 import { recordsOf } from "@plenvaro/contracts/lenient";
 import type { Reconciliation } from "@plenvaro/txn";
 import type { Brand } from "../../assembly/brand.ts";
-import type { CloudAnswer } from "../cloud-answer.ts";
 import type { CloudPort } from "../cloud-port.ts";
 import { SERVICE_ORDER_CLOUD_PATHS, serviceError } from "./cloud-orders.ts";
 import { ORDER_CHANGE, ORDER_TYPE, OrderAfter, PAYMENT_CHANGE, PaymentAfter, totalOf } from "./order-cards.ts";
@@ -14,6 +13,7 @@ import { OrderList, type OrderStore, OrderView } from "./order-store.ts";
 const TIMEOUT_MS = 30_000;
 /** By then no request can still be on its way. */
 const REQUEST_IS_OVER_MS = 5 * MINUTE_MS;
+const NOTHING_TO_PAY = "服务方已经撤回了这一笔，或者订单结束了。没有扣积分。";
 
 export interface PlacingOptions {
   brand: Brand;
@@ -26,6 +26,8 @@ interface Request {
   body: object;
   action: string;
   key: string;
+  /** Whether an answer shows that it was done. The cloud gives the order also when there was nothing left to pay. */
+  isDone(view: ServiceOrderView): boolean;
   /** Whether the cloud has done it: the order as it is then. "unreachable" when nobody can tell. */
   readBack(): Promise<ServiceOrderView | undefined | "unreachable">;
 }
@@ -43,17 +45,15 @@ export class ServicePlacing {
     if (typeof request === "string") return { status: "failed", error: { message: request } };
     const { path, body, action, key } = request;
     const answer = await this.options.cloud.call(path, { body, timeout_ms: TIMEOUT_MS, idempotency_key: key });
-    const view = answer.ok ? OrderView.safeParse(answer.data).data : undefined;
-    if (view) return this.done(change, view);
-    if (!mayHaveHappened(answer)) {
+    if (!answer.ok && !answer.isUnknown) {
       return { status: "failed", error: { message: serviceError(answer, action).message, retryable: true } };
     }
-    const found = await request.readBack();
-    if (found && found !== "unreachable") return this.done(change, found);
-    // Once the cloud has answered, nothing is on its way any more.
-    const isCertain = found === undefined && answer.status > 0;
-    if (!isCertain) throw new Error(`${action}没有等到回答，不知道成了没有。`);
-    return { status: "failed", error: { message: serviceError(answer, action).message, retryable: true } };
+    const view = OrderView.safeParse(answer.data).data;
+    if (view && !request.isDone(view)) return { status: "failed", error: { message: NOTHING_TO_PAY } };
+    const done = view ?? (await request.readBack());
+    if (done && done !== "unreachable") return this.done(change, done);
+    // It may still be on its way, behind a gateway that has given up. So it is read back again later.
+    throw new Error(`${action}没有等到回答，不知道成了没有。`);
   }
 
   /** Finds out what became of those that got no answer, or that a crash cut off. Gives their number. */
@@ -69,7 +69,7 @@ export class ServicePlacing {
       if (!found && !isOver) continue;
       const outcome: Reconciliation = found
         ? { ...this.done(change, found), status: "applied" }
-        : { status: "not_applied", message: "云上没有这一单，没有扣积分。" };
+        : { status: "not_applied", message: "云上没有收到，没有扣积分。" };
       try {
         await cards.reconcile(change.id, outcome);
         settled += 1;
@@ -110,6 +110,7 @@ export class ServicePlacing {
       body: { service_id: service.id, lines, requirements: answers, expected_credits },
       action: "下单",
       key,
+      isDone: () => true,
       readBack: async () => {
         const answer = await this.options.cloud.call(SERVICE_ORDER_CLOUD_PATHS.byKey(key));
         const { data } = OrderList.safeParse(answer.data);
@@ -129,6 +130,7 @@ export class ServicePlacing {
       body: extra_id === undefined ? { expected_credits } : { extra_id, accept: true, expected_credits },
       action: "付款",
       key,
+      isDone: (view) => isPaid(view, extra_id),
       readBack: async () => {
         const answer = await this.options.cloud.call(path);
         const { data } = OrderView.safeParse(answer.data);
@@ -137,11 +139,6 @@ export class ServicePlacing {
       },
     };
   }
-}
-
-/** A refusal is certain; an error of the cloud's own, or a broken connection, is not. */
-function mayHaveHappened({ ok, status, isUnknown }: CloudAnswer): boolean {
-  return ok || isUnknown === true || (status >= 500 && status !== 501);
 }
 
 function isPaid(view: ServiceOrderView, extra_id: string | undefined): boolean {

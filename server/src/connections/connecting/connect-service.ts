@@ -37,13 +37,14 @@ export async function connectService(
     });
   }
   await options.core.refresh();
-  const alias = aliasFor(options.core.list.rows(), actor, { service, personal, flow }, given);
-  if (flow === "oauth") return authorize(options, actor, entry, { alias, personal });
+  const alias = (): string => aliasFor(options.core, actor, { service, personal, flow }, given);
+  if (flow === "oauth") return authorize(options, actor, entry, { alias: alias(), personal });
   if (personal) throw new ApiError("invalid_input", `${entry.label}只能连成品牌的`);
   if (!fields) return { request_id: `creq_${service}_${randomUUID()}`, form: { fields: [...(entry.fields ?? [])] } };
   const missing = entry.fields?.find(({ name, required }) => required && !fields[name]?.trim());
   if (missing) throw new ApiError("invalid_input", `「${missing.label}」还没填`);
-  return connectShop(options, actor, fields, { alias, isGiven: given !== undefined });
+  const { broker } = options.core;
+  return connectShop(options, actor, fields, (shop) => (given ? undefined : broker.aliasOf(shop)) ?? alias());
 }
 
 /**
@@ -51,12 +52,12 @@ export async function connectService(
  * On a provider's page, who gives none means the account that stopped working, and never one that works.
  */
 function aliasFor(
-  rows: readonly ConnectionRow[],
+  { list, broker }: ConnectionCore,
   { person_id }: Actor,
   { service, personal, flow }: { service: string; personal: boolean; flow: ConnectFlow },
   given?: string,
 ): string {
-  const named = rows.filter((row) => row.service === service && !row.brand_conflict);
+  const named = list.rows().filter((row) => row.service === service && !row.brand_conflict);
   const isMine = ({ ownership, owner_person_id }: ConnectionRow): boolean =>
     personal ? ownership === "personal" && owner_person_id === person_id : ownership === "workspace";
   if (given !== undefined) {
@@ -65,7 +66,9 @@ function aliasFor(
   }
   const broken = flow === "oauth" && named.find((row) => isMine(row) && row.status !== "active");
   if (broken) return broken.alias;
-  const taken = new Set(named.map(({ alias }) => alias));
+  // The newest shop may not be listed yet.
+  const shops = service === "shopify" ? broker.list() : [];
+  const taken = new Set([...named, ...shops].map(({ alias }) => alias));
   // Two people who connect at the same time must not get one another's account.
   const first = personal ? `own-${fingerprint(person_id)}` : "default";
   let alias = first;
@@ -108,10 +111,9 @@ async function connectShop(
   { core, noteConnected }: ConnectingOptions,
   actor: Actor,
   fields: Record<string, string>,
-  { alias, isGiven }: { alias: string; isGiven: boolean },
+  aliasOf: (shop: string) => string,
 ): Promise<ConnectAnswer> {
-  const aliasOfShop = (shop: string): string => (isGiven ? undefined : core.broker.aliasOf(shop)) ?? alias;
-  const id = await core.broker.connect(fields, aliasOfShop);
+  const id = await core.broker.connect(fields, aliasOf);
   core.makers.set(id, actor.person_id);
   const connection = await noteConnected(actor, { id });
   if (!connection) throw new ApiError("provider_error", "店铺连上了，但连接器还没列出它，稍后再看");

@@ -1,5 +1,6 @@
 import { MINUTE_MS } from "@plenvaro/contracts/durations";
 import type { JsonFile } from "@plenvaro/core";
+import { ConcurrencyLimiter } from "@quorvane-ai/kiv-util-values";
 import type { Brand } from "../../assembly/brand.ts";
 import type { ConnectionsState, ShopRecord } from "../connections-file.ts";
 import type { AccessToken, DevApp } from "./access-token.ts";
@@ -26,6 +27,8 @@ const RENEWAL_LEAD_MS = 15 * MINUTE_MS;
 export class ShopifyBroker {
   private readonly options: BrokerOptions;
   private readonly leaving = new Set<string>();
+  /** One after the other, so that no two shops choose the same alias, and no renewal undoes a newer client. */
+  private readonly turns = new ConcurrencyLimiter(1);
 
   constructor(options: BrokerOptions) {
     this.options = options;
@@ -49,7 +52,8 @@ export class ShopifyBroker {
   async connect(fields: Readonly<Record<string, string>>, aliasFor: (shop: string) => string): Promise<string> {
     const { client_id = "", client_secret = "", shop_domain = "" } = fields;
     const shop = normalizeShopDomain(shop_domain);
-    return this.open({ shop, client_id: client_id.trim(), client_secret: client_secret.trim() }, aliasFor(shop));
+    const app = { shop, client_id: client_id.trim(), client_secret: client_secret.trim() };
+    return this.turns.run(async () => this.open(app, aliasFor(shop)));
   }
 
   /** Under which the shop is connected already. */
@@ -58,13 +62,13 @@ export class ShopifyBroker {
   }
 
   /** With a new token. The connection may get another id. */
-  async refresh(connection_id: string): Promise<{ connection_id: string }> {
-    const record = this.list().find((shop) => shop.connection_id === connection_id);
-    const { client_id, client_secret } = this.options.brand.secrets.get(connection_id) ?? {};
-    if (!record || !client_id || !client_secret) {
-      throw gone();
-    }
-    return { connection_id: await this.open({ shop: record.shop, client_id, client_secret }, record.alias, record) };
+  refresh(connection_id: string): Promise<{ connection_id: string }> {
+    return this.turns.run(async () => {
+      const record = this.list().find((shop) => shop.connection_id === connection_id);
+      const { client_id, client_secret } = this.options.brand.secrets.get(connection_id) ?? {};
+      if (!record || !client_id || !client_secret) throw gone();
+      return { connection_id: await this.open({ shop: record.shop, client_id, client_secret }, record.alias, record) };
+    });
   }
 
   /** Those whose token runs out soon. One that fails keeps no other from being renewed. */

@@ -34,9 +34,9 @@ export function createReissue({ brand, broker, connect, relist }: ReissueOptions
   };
 
   return {
-    /** Goes on in the background. `live` holds the ids that the runtime still has. */
-    start(live: ReadonlySet<string>): void {
-      const gone = broker.list().filter(({ connection_id, shop }) => !live.has(connection_id) && !tried.has(shop));
+    /** Goes on in the background. `lost` holds the ids that the runtime no longer has. */
+    start(lost: ReadonlySet<string>): void {
+      const gone = broker.list().filter(({ connection_id, shop }) => lost.has(connection_id) && !tried.has(shop));
       if (gone.length === 0) return;
       for (const { shop } of gone) tried.add(shop);
       const run = async (): Promise<void> => {

@@ -10,6 +10,7 @@ import { type AnswerReview, reviewAnswer } from "./answer-review.ts";
 import { updateAsk } from "./dispatch.ts";
 import type { GapContext } from "./gap-context.ts";
 import type { DraftNeeds } from "./needs/draft-needs.ts";
+import { needOf } from "./needs/need-subject.ts";
 
 /** A member who answers here, or a colleague who was asked through a channel. */
 export type AnswerOrigin = { actor: Actor } | { label: string; by?: string | undefined };
@@ -36,7 +37,8 @@ export function createAnswering(context: GapContext, needs: DraftNeeds): Answeri
 
   /** The id of the card that keeps the answer, where one is needed. */
   async function keep(gap: KnowledgeGap, answer: string, origin: AnswerOrigin): Promise<string | undefined> {
-    if (gap.subject.type === "need.once") return undefined;
+    const need = needOf(gap);
+    if (need?.store === "once") return undefined;
     const field = needs.fieldOf(gap.id);
     if (field?.store === "company_profile" && "actor" in origin) {
       // What the profile refuses, from this person or in this form, goes onto a card like any other answer.
@@ -48,9 +50,9 @@ export function createAnswering(context: GapContext, needs: DraftNeeds): Answeri
     // Who may write knowledge reads their own answer on the card. Anybody else's gets a second opinion first.
     const review = isKeeper ? undefined : await reviewAnswer(context, gap, answer);
     // The question of a draft quotes its customer, who has no place in the knowledge base.
-    const topic = gap.subject.type.startsWith("need.") ? gap.subject.key : gap.question;
+    const topic = need?.topic ?? gap.question;
     const statement = cutText(`问：${topic}\n答：${answer}`, MAX_STATEMENT_CHARS);
-    const layer = gap.subject.type === "need.policy" ? "policy" : "fact";
+    const layer = need?.store === "policy" ? "policy" : "fact";
     const given = { answer, by: idOf(origin), from: nameOf(origin) };
     const card = await brand.cards.propose({
       ...addressedToHolder(decider),

@@ -6,6 +6,7 @@ import { dispatch, tellPerson, updateAsk } from "./dispatch.ts";
 import type { GapAsk } from "./gap-asks.ts";
 import type { GapContext } from "./gap-context.ts";
 import { type AskRule, matchRule } from "./routes/ask-rules.ts";
+import { needOf } from "./needs/need-subject.ts";
 
 /** Takes the questions of open gaps to colleagues. */
 export interface GapAsker {
@@ -38,9 +39,9 @@ export function createGapAsker(context: GapContext): GapAsker {
   async function askOf(gap: KnowledgeGap): Promise<GapAsk> {
     const known = asks.get(gap.id);
     if (known) return known;
-    const { id: gap_id, subject, asked_by, waiting = [] } = gap;
+    const { id: gap_id, asked_by, waiting = [] } = gap;
     // A sheet's answer is found by its question, and another customer's case may read the same.
-    const question = subject.type === "need.once" ? `${gap.question}（编号 ${gap_id.slice(-6)}）` : gap.question;
+    const question = needOf(gap)?.store === "once" ? `${gap.question}（编号 ${gap_id.slice(-6)}）` : gap.question;
     const position = asked_by.kind === "agent" ? brand.server.roles.assignments.get(asked_by.id) : undefined;
     const ask: GapAsk = {
       gap_id,

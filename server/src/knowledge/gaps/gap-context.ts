@@ -12,7 +12,7 @@ export interface GapSlots {
   feishu?(brand: Brand): FeishuClient;
   sheets?(brand: Brand): OnlineSheets;
   /** How the brand's kind of business speaks to a customer who has to wait. */
-  waitingNote?(brand: Brand): string;
+  waitingNote?(brand: Brand): string | Promise<string>;
 }
 
 export interface GapContext {

@@ -4,6 +4,7 @@ import type { DraftingActor } from "../../cards/draft-grounder.ts";
 import { profile } from "../../onboarding/profile/feature.ts";
 import { COMPANY_FACT_ZH } from "../../organizations/index.ts";
 import type { BrandKnowledge } from "../brand-knowledge.ts";
+import { localizeCompanyFacts } from "../../setup/index.ts";
 import { caveatOf } from "../lookups.ts";
 import type { LibraryFact } from "./library.ts";
 import { searchReplyKnowledge } from "./reply-knowledge.ts";
@@ -35,8 +36,10 @@ export function cardFacts(
   return { facts: [...hits.values()].map(factOf), whole };
 }
 
-export function profileFacts({ id, server }: Brand): LibraryFact[] {
-  const values = new Map(Object.entries(server.shared(profile).of(id).companyFacts()));
+/** As a text in this language may give them. */
+export function profileFacts({ id, server }: Brand, lang: string): LibraryFact[] {
+  const raw = server.shared(profile).of(id).companyFacts();
+  const values = new Map<string, unknown>(Object.entries(lang === "zh" ? raw : localizeCompanyFacts(raw, lang).facts));
   return PROFILE_LABELS.flatMap(([key, label]) => {
     const value = values.get(key);
     return typeof value === "string" ? [{ kind: "profile", text: `${label}：${value}` }] : [];

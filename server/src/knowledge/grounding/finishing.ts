@@ -1,4 +1,6 @@
 import type { FinishedDraft } from "../../cards/draft-grounder.ts";
+import type { TranslatedFact } from "../../onboarding/index.ts";
+import { COMPANY_FACT_ZH } from "../../organizations/index.ts";
 import { hasPlaceholder, splitCiteLines } from "./cite-lines.ts";
 import type { TaggedFact } from "./library.ts";
 import { evidenceFor, type MediaLookup, usedByText } from "./used-sources.ts";
@@ -40,4 +42,10 @@ export function readDraft(written: string, { library, declined }: Offer, media: 
     citations: sources.flatMap(({ id }) => (id === undefined ? [] : [{ fact_card_id: id }])),
     isIncomplete: missing !== undefined || placeholder,
   };
+}
+
+/** For the writer of a foreign-language reply in which company facts stand in Chinese. */
+export function leakRewriteText(keys: readonly TranslatedFact[]): string {
+  const names = keys.map((key) => COMPANY_FACT_ZH[key]).join("、");
+  return `这是一封非中文的信，稿子里写进了${names}的中文原文。照 <brand_facts> 里的英文写法改掉，正文里不许出现中文地址 / 中文公司名，再写一版。`;
 }

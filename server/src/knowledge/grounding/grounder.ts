@@ -1,23 +1,28 @@
 import type { ApprovalItem } from "@plenvaro/contracts";
 import { draftGroundingOf } from "@plenvaro/contracts/text";
+import { detectLanguage } from "@plenvaro/support-core/chat";
 import type { Brand } from "../../assembly/brand.ts";
 import { zoneOf } from "../../assembly/brand-zone.ts";
 import type { DraftBasis, DraftingActor, Grounder, GroundRequest } from "../../cards/draft-grounder.ts";
 import { revisionRulesText } from "../../cards/index.ts";
+import { profile } from "../../onboarding/profile/feature.ts";
+import { leakedLocalFacts } from "../../setup/index.ts";
 import { knowledge as knowledgeFeature } from "../feature.ts";
 import { gapQuestions } from "../gaps/feature.ts";
 import { stagedKnowledge } from "../staged/feature.ts";
 import type { KeptNote } from "../staged/staged-knowledge.ts";
 import { libraryPrompt, tagged } from "./cite-lines.ts";
 import { cardFacts, profileFacts } from "./collecting.ts";
-import { type ReadDraft, readDraft } from "./finishing.ts";
+import { leakRewriteText, type ReadDraft, readDraft } from "./finishing.ts";
 import { type LibraryFact, pickLibrary } from "./library.ts";
-import { type ReplyKnowledge, replyKnowledgeOf } from "./reply-knowledge.ts";
+import { type ReplyKnowledge, replyKnowledgeOf, type StageFor } from "./reply-knowledge.ts";
 import type { MediaLookup } from "./used-sources.ts";
 
 export interface GroundingSlots {
   /** Without it a source's uploaded images are no evidence. */
   assetOf?(brand: Brand, asset_id: string): ReturnType<MediaLookup["assetOf"]>;
+  /** Without it replies draw on the facts of every stage. */
+  stageFor?(brand: Brand, ...asked: Parameters<StageFor>): ReturnType<StageFor>;
 }
 
 export interface BrandGrounder extends Grounder {
@@ -61,8 +66,9 @@ export async function createGrounder(brand: Brand, slots: GroundingSlots): Promi
       ),
       ...picked.facts,
     ];
+    const lang = inbound === undefined ? "zh" : detectLanguage(inbound);
     const isShown = own.length > 0 || inbound !== undefined;
-    const library = isShown ? tagged([...own, ...profileFacts(brand)]) : [];
+    const library = isShown ? tagged([...own, ...profileFacts(brand, lang)]) : [];
     retrieval.markRecalled(picked.facts.flatMap(({ id }) => id ?? []));
 
     const parts = [
@@ -79,9 +85,7 @@ export async function createGrounder(brand: Brand, slots: GroundingSlots): Promi
       }
       recordNotes(card, rules, draft);
       if (draft.missing === undefined || rewriting) return;
-      await (
-        await brand.use(gapQuestions)
-      ).needs.ask(actor, { missing: draft.missing, inbound, product, run_id }, card);
+      await (await brand.use(gapQuestions)).needs.ask(actor, { missing: draft.missing, inbound, product }, card);
     }
 
     return {
@@ -90,7 +94,9 @@ export async function createGrounder(brand: Brand, slots: GroundingSlots): Promi
       finish(written) {
         const draft = readDraft(written, { library, declined }, media);
         const report = (error: unknown) => brand.server.report("recording what a draft rests on", error);
-        return { ...draft, placed: (card) => placed(draft, card).catch(report) };
+        const leaked = leakedLocalFacts(draft.text, brand.server.shared(profile).of(brand.id).companyFacts(), lang);
+        const rewrite = leaked.length > 0 && { rewrite: leakRewriteText(leaked), isIncomplete: true };
+        return { ...draft, ...rewrite, placed: (card) => placed(draft, card).catch(report) };
       },
     };
   }
@@ -115,10 +121,11 @@ export async function createGrounder(brand: Brand, slots: GroundingSlots): Promi
     });
   }
 
+  const stageFor: StageFor = async (...asked) => slots.stageFor?.(brand.server.brands.forWorkspace(brand.id), ...asked);
   return {
     ground,
     noteEdit,
-    supportKnowledge: replyKnowledgeOf(brand, knowledge, "dtc.support"),
-    liveChatKnowledge: replyKnowledgeOf(brand, knowledge, "dtc.live-chat"),
+    supportKnowledge: replyKnowledgeOf(brand, knowledge, { role: "dtc.support", stageFor }),
+    liveChatKnowledge: replyKnowledgeOf(brand, knowledge, { role: "dtc.live-chat", stageFor }),
   };
 }

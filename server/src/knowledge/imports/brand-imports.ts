@@ -7,6 +7,7 @@ import { createFaqImporter, type FaqImporter } from "./faq-importer.ts";
 import type { ImportContext, ImportSlots } from "./import-context.ts";
 import { createImportDesk } from "./import-desk.ts";
 import { ImportJobs } from "./jobs.ts";
+import { createAnswerLanding, type LandAnswers } from "./learned-answers.ts";
 import { createKnowledgeLearner, type KnowledgeLearner } from "./learner.ts";
 import { createMaterialReader } from "./material-reader.ts";
 import { createRechecks, type Rechecks } from "./rechecks.ts";
@@ -17,6 +18,7 @@ import { uploadNamed } from "./uploads.ts";
 export interface BrandImports extends Pick<ImportContext, "jobs" | "reader" | "model"> {
   faq: FaqImporter;
   learner: KnowledgeLearner;
+  landAnswers: LandAnswers;
   rechecks: Rechecks;
   desk: ImportsPort;
   tools: KnowledgeTools;
@@ -46,6 +48,7 @@ export async function createBrandImports(brand: Brand, slots: ImportSlots): Prom
     model,
     faq,
     learner,
+    landAnswers: createAnswerLanding(context),
     rechecks,
     desk: createImportDesk(context, { faq, learner, rechecks }),
     tools: createKnowledgeLearnToolExecutor(context, learner),

@@ -18,10 +18,10 @@ import {
   sheetCuts,
   stagesPrompt,
 } from "@plenvaro/knowledge/imports";
+import { readSheets } from "../../attachments/index.ts";
 import { askPerson, batchCard, mappingCard } from "./import-cards.ts";
 import { deciderOfImports, type ImportContext, ownerOfImports } from "./import-context.ts";
 import type { JobRun, LearnJob } from "./jobs.ts";
-import { readSheets } from "./read-sheets.ts";
 import { knowledgeSourceFile } from "./uploads.ts";
 
 export interface FaqImporter {

@@ -39,6 +39,8 @@ interface LiveJob extends Pick<LearnJob, "progress" | "activity"> {
 }
 
 const CUT_OFF = "导入做到一半，服务停了。可以重试这一批。";
+/** Nothing of it was asked for by link or file, so there is no batch to retry. */
+const LEARNING_CUT_OFF = "学到一半，服务停了。再让我学一次就行，学过的不会重复。";
 const SLOW_STEP_MS = 3 * MINUTE_MS;
 
 /** One brand's imports in the background. A batch that is stored as running, and doesn't run here, was cut off. */
@@ -75,7 +77,7 @@ export class ImportJobs {
     if (state !== "running") return job;
     return live
       ? { ...job, progress: live.progress, activity: live.activity }
-      : { ...job, state: "failed", summary: CUT_OFF };
+      : { ...job, state: "failed", summary: cutOff(job) };
   }
 
   /** Waits up to `ms` for the reading to end, so that a link that can't be read is told at once. */
@@ -107,7 +109,7 @@ export class ImportJobs {
       batch.state = "done";
     } catch (error) {
       batch.state = "failed";
-      batch.summary = signal.aborted ? CUT_OFF : `导入没成：${reasonOf(error)}`;
+      batch.summary = signal.aborted ? cutOff(batch) : `导入没成：${reasonOf(error)}`;
       if (!signal.aborted && !(error instanceof KnowledgeError)) this.brand.server.report("an import", error);
     }
     clearInterval(watch);
@@ -144,6 +146,10 @@ export class ImportJobs {
     const matters = (await this.brand.use(work)).work;
     matters.appendEvent(matter_id, { kind: "status", text, actor: { kind: "system", id: "knowledge" }, ref });
   }
+}
+
+function cutOff({ source }: Pick<ImportBatch, "source">): string {
+  return source === "support" || source === "shadow" ? LEARNING_CUT_OFF : CUT_OFF;
 }
 
 export function reasonOf(error: unknown): string {

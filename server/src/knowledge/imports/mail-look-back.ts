@@ -17,6 +17,8 @@ export interface LearnerMail {
   headers: Record<string, string>;
   /** Where triage has sorted the mail. */
   kind?: MessageKind;
+  /** It lies in the Sent folder, which alone proves that we sent it: anybody can put our address into a From header. */
+  sent?: true;
 }
 
 export interface LearnerMailSource {

@@ -1,5 +1,5 @@
 import { KnowledgeError } from "@plenvaro/knowledge";
-import { decodeText, sheetFormatOf } from "@plenvaro/knowledge/files";
+import { decodeText, documentFormatOf, sheetFormatOf } from "@plenvaro/knowledge/files";
 import {
   isFeishuLink,
   pageTextSections,
@@ -9,10 +9,10 @@ import {
   uploadExtensionOf,
 } from "@plenvaro/knowledge/imports";
 import { fetchPage, type PageFetch } from "@plenvaro/web-pages";
+import { readDocuments, readSheets } from "../../attachments/index.ts";
 import { reasonOf } from "./jobs.ts";
 import { MAX_MATERIAL_CHARS, outcomeOf } from "./read-outcome.ts";
 import { readPage } from "./read-page.ts";
-import { readSheets } from "./read-sheets.ts";
 
 export interface UploadFile {
   id: string;
@@ -79,6 +79,17 @@ async function readFile({ id, name, bytes }: UploadFile, signal: AbortSignal): P
       sections: sheetSections(grids, MAX_MATERIAL_CHARS),
       unreadable: sheetCuts(name, grids),
     });
+  }
+  const document = documentFormatOf(name);
+  if (document) {
+    const { parts, cut } = await readDocuments({ format: document, bytes }, signal);
+    // A text document has headings of its own.
+    const sections = parts.flatMap((part) =>
+      pageTextSections(part.text).map((section) =>
+        document === "docx" ? section : { ...section, locator: [part.name, ...section.locator.slice(1)] },
+      ),
+    );
+    return outcomeOf({ ...named, sections, unreadable: cut ? [{ ref: name, reason: cut }] : [] });
   }
   const extension = uploadExtensionOf(name);
   if (!TEXT_EXTENSIONS.has(extension)) {

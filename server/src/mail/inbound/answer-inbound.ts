@@ -3,12 +3,14 @@ import { INBOUND_BODY_CHARS, inboundDigest, isOwnMessage, locateInbound } from "
 import type { RecordRef } from "@plenvaro/contracts";
 import { cutCharacters } from "@plenvaro/contracts/text";
 import type { Assignment } from "@plenvaro/roles";
-import type { Matter, Work } from "@plenvaro/work";
+import type { Attachment, Matter, Work } from "@plenvaro/work";
 import type { Brand } from "../../assembly/brand.ts";
 import { runs } from "../../runs/feature.ts";
 import { work as workFeature } from "../../work/feature.ts";
 import { EMAIL_ACTOR, type MailContext } from "../mail-context.ts";
+import type { SupportMail } from "../slots.ts";
 import { holderOfRole } from "./desks.ts";
+import { noteWithoutReply } from "./without-reply.ts";
 
 const LABEL_CHARS = 80;
 const RECENT_ENTRIES = 200;
@@ -23,10 +25,12 @@ export async function answerInbound(context: MailContext, event: InboundEvent): 
   const ref = { type: "inbound_event", id: event.id };
   const timeline = work.store.listMatterEvents(matter.id, { limit: RECENT_ENTRIES });
   const filedAt = timeline.findIndex((entry) => entry.ref?.id === ref.id);
-  if (filedAt >= 0 && timeline.slice(filedAt).some(({ kind }) => kind === "run")) return undefined;
+  const wasAnswered = timeline.some((entry) => entry.kind === "card" && entry.ref?.id === ref.id);
+  if (wasAnswered || (filedAt >= 0 && timeline.slice(filedAt).some(({ kind }) => kind === "run"))) return undefined;
 
   const body = textOfEvent(event).trim() || "（这封信没有正文）";
   const brief = await briefOf(context, event, body, matter.id);
+  const attachments = await filesOf(context, event);
   // Two runs side by side would write one card, and the one that knows less might write it last.
   if (registry.active().some(({ matter_id }) => matter_id === matter.id)) return "later";
 
@@ -34,13 +38,47 @@ export async function answerInbound(context: MailContext, event: InboundEvent): 
   const text = cutCharacters(body, INBOUND_BODY_CHARS).trim();
   if (timeline.at(-1)?.ref?.id !== ref.id) {
     work.setStatus(matter.id, "open");
-    work.appendEvent(matter.id, { kind: "human_message", text, actor: EMAIL_ACTOR, ref });
+    const files = attachments.length > 0 && { attachments };
+    work.appendEvent(matter.id, { kind: "human_message", text, actor: EMAIL_ACTOR, ref, ...files });
   }
   const holder = liveAssignment(brand, matter.position_id) ?? desk;
-  if (!holder || event.channel_meta?.generates_draft === false) return undefined;
-  await work.run(matter.id, { person_id: holder.person_id, assignment_id: holder.id, brief });
+  if (!holder) return undefined;
+  if (event.channel_meta?.generates_draft === false) {
+    noteWithoutReply(brand, work, { event, matter, holder });
+    return undefined;
+  }
+  if (!(await answersItself(context, event, { matter, holder }))) {
+    await work.run(matter.id, { person_id: holder.person_id, assignment_id: holder.id, brief });
+  }
   noteMatter(context, event, matter.id);
   return undefined;
+}
+
+/** A mail is answered whether or not its files can be read. */
+async function filesOf(context: MailContext, event: InboundEvent): Promise<Attachment[]> {
+  const { brand, slots } = context;
+  const record = locate(context, event)?.record;
+  try {
+    return (record && (await slots.readFiles?.(brand, record))) ?? [];
+  } catch (error) {
+    brand.server.report("reading the files of a mail", error);
+    return [];
+  }
+}
+
+/** A failure leaves the mail to a run. */
+async function answersItself(
+  context: MailContext,
+  event: InboundEvent,
+  desk: Pick<SupportMail, "matter" | "holder">,
+): Promise<boolean> {
+  const record = locate(context, event)?.record;
+  try {
+    return (record && (await (await context.support())?.answer({ ...desk, record, event }))) ?? false;
+  } catch (error) {
+    context.brand.server.report("answering a mail without a run", error);
+    return false;
+  }
 }
 
 /** The matter that pins the mail's thread. The first mail of a thread opens it. */

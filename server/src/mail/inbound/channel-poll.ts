@@ -8,12 +8,14 @@ import {
   type HandlerOutcome,
   type RawEmail,
 } from "@plenvaro/channels/email";
+import type { MessageRecord } from "@plenvaro/channels/messages";
 import { scrubEmailAddresses } from "@plenvaro/contracts";
 import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Channel } from "../channel.ts";
 import type { Road } from "../channels.ts";
 import { EMAIL_ACTOR, type MailContext } from "../mail-context.ts";
 import { askOwner } from "../owner-card.ts";
+import { tellSupport } from "./mail-sync.ts";
 
 export interface PollReport {
   accounts: number;
@@ -64,8 +66,10 @@ async function readChannel(road: Road, { account, adapter, pipeline }: Channel, 
     try {
       const origin = await mailOriginOfRaw(raw, road.ownAddresses(), road.brand.clock.now());
       if (origin !== "person") return { support: false };
-      await storePolledMail(road, threads, account.address, raw);
-      return { support: (await pipeline.ingest("email", raw)).status !== "dead_letter" };
+      const record = await storePolledMail(road, threads, account.address, raw);
+      if ((await pipeline.ingest("email", raw)).status === "dead_letter") return { support: false };
+      await tellSupport(road, record);
+      return { support: true };
     } catch (error) {
       noteFailure(error);
       // So that the cursor stays before it.
@@ -80,16 +84,24 @@ async function readChannel(road: Road, { account, adapter, pipeline }: Channel, 
 }
 
 /** The reply takes its mailbox, recipient and headers from the record, however much later it is approved. */
-async function storePolledMail(road: Road, threads: MailThreads, account: string, raw: RawEmail): Promise<void> {
+async function storePolledMail(
+  road: Road,
+  threads: MailThreads,
+  account: string,
+  raw: RawEmail,
+): Promise<MessageRecord> {
   const { brand, messages } = road;
   const received_at = brand.clock.now();
   const mail = await parseMail(raw, received_at);
   const id = mailRecordId(brand.id, account, mail.message_id);
-  if (messages.get(id)) return;
+  const known = messages.get(id);
+  if (known) return known;
   // Without a UID: the adapter moves the mail next, and nothing reads the desk's folder.
   const place = { folder: raw.mailbox, folder_kind: "inbox", thread_id: threads.place(mail, account) } as const;
   const placement = { id, workspace_id: brand.id, account, received_at, ...place };
-  messages.put({ ...recordOfMail(mail, raw, placement, { rawStore: road.raw }), route: "support" });
+  const record: MessageRecord = { ...recordOfMail(mail, raw, placement, { rawStore: road.raw }), route: "support" };
+  messages.put(record);
+  return record;
 }
 
 async function escalateDeadLetter({ brand }: MailContext, letter: DeadLetter): Promise<void> {

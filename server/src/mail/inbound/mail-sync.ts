@@ -59,10 +59,21 @@ export async function handToSupport(
 }
 
 /** Only queues the mail: the next poll starts its run. A Message-ID that was taken in before is taken, and starts none. */
-export async function intakeSupport(road: Road, { account }: MessageRecord, raw: HandOver["raw"]): Promise<boolean> {
-  const channel = road.list.find(account);
+export async function intakeSupport(road: Road, record: MessageRecord, raw: HandOver["raw"]): Promise<boolean> {
+  const channel = road.list.find(record.account);
   if (!channel || !openDesks(road).includes("support")) return false;
-  return (await channel.pipeline.ingest("email", raw)).status !== "dead_letter";
+  if ((await channel.pipeline.ingest("email", raw)).status === "dead_letter") return false;
+  await tellSupport(road, record);
+  return true;
+}
+
+/** The mail is in the queue by now, so a failure here must not have it offered again. */
+export async function tellSupport(road: Road, record: MessageRecord): Promise<void> {
+  try {
+    await (await road.support())?.noteInbound(record);
+  } catch (error) {
+    road.brand.server.report("noting a mail for support", error);
+  }
 }
 
 function syncAccountOf({ mailboxes }: Road, channel: Channel): SyncAccount {

@@ -47,9 +47,18 @@ export async function supportThreads(
     const mails = mailsOf(thread_id).slice(-MOST_MAILS);
     return mails.length === 0 ? NOT_FOUND : fenced({ thread: `thread/${thread_id}`, messages: mails.map(lineOf) });
   }
+  const { waitingOf } = await import("../../support/index.ts");
+  const now = brand.clock.now();
   const threads = messages.threads({ route: "support", limit: MOST_THREADS }).flatMap(({ thread_id: id }) => {
     const mails = messages.thread(id);
-    return mails.slice(-1).map((latest) => ({ thread: `thread/${id}`, count: mails.length, latest: lineOf(latest) }));
+    const { waiting_hours, due_in_hours } = waitingOf(mails, now) ?? {};
+    const waiting = {
+      ...(waiting_hours !== undefined && { waiting_hours }),
+      ...(due_in_hours !== undefined && { due_in_hours }),
+    };
+    return mails
+      .slice(-1)
+      .map((latest) => ({ thread: `thread/${id}`, count: mails.length, ...waiting, latest: lineOf(latest) }));
   });
   return fenced({ threads });
 }

@@ -14,6 +14,8 @@ export interface MailboxSettings {
   send_as?: string | undefined;
   /** Nothing is moved, flagged or filed in the mailbox. */
   shadow_mode: boolean;
+  /** Whether a confident answer may leave without a person. */
+  direct_reply: boolean;
   /** Whether we file what we sent. Some providers do that themselves. */
   sent_copy: boolean;
 }
@@ -44,6 +46,7 @@ export function createMailSettings(file: JsonFile<MailboxState>, onChange: () =>
       sender_name: get("mail_sender_name", id),
       send_as: get("mail_send_as", id),
       shadow_mode: get("mail_shadow_mode", id) === true,
+      direct_reply: get("mail_direct_reply", id) === true,
       sent_copy: get("mail_no_sent_copy", id) !== true,
     }),
     setMailSendAs: (id: string, address?: string) =>
@@ -53,6 +56,7 @@ export function createMailSettings(file: JsonFile<MailboxState>, onChange: () =>
       change("mail_sender_name", id, line || undefined);
     },
     setShadowMode: (id: string, isOn: boolean) => change("mail_shadow_mode", id, isOn || undefined),
+    setDirectReply: (id: string, isOn: boolean) => change("mail_direct_reply", id, isOn || undefined),
     setSentCopy: (id: string, isOn: boolean) => change("mail_no_sent_copy", id, !isOn || undefined),
     mailSendHold: (id: string) => get("mail_send_hold", id),
     setMailSendHold: (id: string, hold?: SenderHold): void => void store("mail_send_hold", id, hold && { ...hold }),

@@ -24,6 +24,7 @@ const MailSettings = z.object({
   mail_send_as_known: byConnection(z.array(z.string())),
   mail_shadow_mode: byConnection(z.literal(true)),
   mail_no_sent_copy: byConnection(z.literal(true)),
+  mail_direct_reply: byConnection(z.literal(true)),
 });
 
 const MailboxState = MailSettings.extend({ mailboxes: z.array(StoredMailbox) });

@@ -22,6 +22,8 @@ export interface Mailboxes extends MailSettings, CredentialSource {
   connect(login: MailboxLogin): Promise<MailAccount>;
   remove(connection_id: string): void;
   onMailChange(listener: () => void): void;
+  /** For mailboxes that are kept elsewhere: `connectorMailboxes` answers otherwise from now on. */
+  connectorsChanged(): void;
 }
 
 export function createMailboxes(brand: Brand, slots: MailSlots): Mailboxes {
@@ -47,6 +49,7 @@ export function createMailboxes(brand: Brand, slots: MailSlots): Mailboxes {
     mailAccounts,
     requireAccount,
     onMailChange: (listener) => void listeners.push(listener),
+    connectorsChanged: announce,
     password: (connection_id, purpose) => passwordOf(brand, connection_id, purpose),
 
     async connect(login) {

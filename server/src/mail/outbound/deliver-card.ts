@@ -1,10 +1,12 @@
-import { buildReplyHeaders, type ReplyHeaders } from "@plenvaro/channels/email";
+import { buildReplyHeaders, type OutgoingAttachment, type ReplyHeaders } from "@plenvaro/channels/email";
 import type { ApprovalItem, ExecutionResult } from "@plenvaro/contracts";
 import { membersOf, textOf } from "@plenvaro/contracts/cards";
-import { textsOf } from "@plenvaro/contracts/lenient";
+import { listOf, textsOf } from "@plenvaro/contracts/lenient";
 import { normalizeMailAddress } from "@plenvaro/contracts/mail";
+import { messageOf } from "@quorvane-ai/kiv-error";
 import type { Channel } from "../channel.ts";
 import type { Road } from "../channels.ts";
+import { outgoingFiles } from "../inbox/compose/outgoing-files.ts";
 import { threadOfCard } from "../reply-cards/reply-card.ts";
 import { answeredMailOf } from "./reply-target.ts";
 import { executionResultOf, resultOfRow, sendThrough } from "./send-mail.ts";
@@ -25,15 +27,15 @@ export async function deliverCard(road: Road, card: ApprovalItem): Promise<Execu
   if (to.length === 0) return refusal("这封信没有收件人（回信不会发给我们自己的邮箱）");
   if (typeof text !== "string") return refusal("这封信没有正文");
   // Sending the words without the files would be another mail than the one that was approved.
-  if (Array.isArray(payload.attachments) && payload.attachments.length > 0) {
-    return refusal("卡上的附件发不了，请在收件箱里带上附件自己发");
-  }
+  const attachments = await filesOfCard(road, card);
+  if ("missing" in attachments) return refusal(`卡上的附件${attachments.missing}，请在收件箱里带上附件自己发`);
   const result = await sendThrough(road, channelOfCard(road, card), {
     to,
     ...(cc && { cc }),
     ...(bcc && { bcc }),
     headers: headersOf(road, card, textOf(subject)?.trim() || undefined),
     text,
+    ...(attachments.files.length > 0 && { attachments: attachments.files }),
     thread_ref: thread_ref ?? answeredMailOf(road, card)?.thread_id,
     idempotency_key: card.id,
     approval_item_id: card.id,
@@ -41,6 +43,26 @@ export async function deliverCard(road: Road, card: ApprovalItem): Promise<Execu
     retry_by_person: true,
   });
   return executionResultOf(result);
+}
+
+/** The files that the card names, under the limits of any written mail. */
+async function filesOfCard(
+  { brand, slots }: Road,
+  { payload, subject: { matter_id } }: ApprovalItem,
+): Promise<{ files: OutgoingAttachment[] } | { missing: string }> {
+  const named = listOf(membersOf(payload).attachments).map(membersOf);
+  const written: { name: string; data: string }[] = [];
+  for (const { id, name } of named) {
+    const isKnown = typeof id === "string" && matter_id !== undefined;
+    const file = isKnown ? await slots.fileOf?.(brand, matter_id, id) : undefined;
+    if (!file) return { missing: `「${textOf(name) ?? "没有名字"}」已经不在了` };
+    written.push({ name: file.name, data: Buffer.from(file.bytes).toString("base64") });
+  }
+  try {
+    return { files: outgoingFiles({ attachments: written }) };
+  } catch (error) {
+    return { missing: `发不了：${messageOf(error)}` };
+  }
 }
 
 /** A reply leaves from the mailbox that was written to, or not at all. Any other mail leaves from the first. */

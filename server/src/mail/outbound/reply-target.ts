@@ -15,7 +15,10 @@ export function threadOfMatter({ context }: Matter): string | undefined {
 }
 
 /** Whom a reply goes to: where the sender asks for answers, unless that is one of our own addresses. */
-export function replyAddressOf({ headers, from }: MessageRecord, ownAddresses: readonly string[]): string {
+export function replyAddressOf(
+  { headers, from }: Pick<MessageRecord, "headers" | "from">,
+  ownAddresses: readonly string[],
+): string {
   const header = headers["reply-to"] ?? "";
   const asked = normalizeMailAddress(ADDRESS.exec(header.slice(header.lastIndexOf("<") + 1))?.[0]);
   return asked === "" || ownAddresses.includes(asked) ? from.email : asked;

@@ -1,7 +1,7 @@
 import { ApiError, type SourceInput } from "@plenvaro/api";
 import type { JsonFile } from "@plenvaro/core";
 import type { Brand } from "../../assembly/brand.ts";
-import { cloudLinkOf } from "../../assembly/cloud-link.ts";
+import { cloudFetchOf, cloudLinkOf } from "../../assembly/cloud-link.ts";
 import { swapRetiredModels } from "../catalogue/retired-models.ts";
 import { MODELS_FILE } from "../files.ts";
 import { bareCloudSource, withCloudSource } from "../sources/cloud-source.ts";
@@ -48,7 +48,10 @@ export class ModelSettings {
   }
 
   usableSources(): UsableSource[] {
-    return this.sources().flatMap(({ key, ...source }) => (key === undefined ? [] : [{ ...source, key }]));
+    const cloudFetch = cloudFetchOf(this.brand.server);
+    return this.sources().flatMap(({ key, ...source }) =>
+      key === undefined ? [] : [{ ...source, key, ...(source.kind === "plenvaro_cloud" && cloudFetch) }],
+    );
   }
 
   save(id: string, input: SourceInput): void {

@@ -1,5 +1,5 @@
 import type { CallMeta } from "@plenvaro/model-gateway";
-import { cloudCallerHeaders } from "../../assembly/cloud-link.ts";
+import { cloudCallerHeaders, type CloudLink } from "../../assembly/cloud-link.ts";
 import type { ProviderConfig, SettingsDocument } from "../settings/settings-document.ts";
 import type { UsableSource } from "./selection.ts";
 
@@ -35,8 +35,8 @@ export function withCloudSource(document: SettingsDocument, cloudBase: string, m
 }
 
 /** For decisions, which need no source of their own as long as the brand is linked. */
-export function bareCloudSource({ base, token }: { base: string; token: string }): UsableSource {
-  return { ...cloudSourceAt(base), id: CLOUD_FALLBACK_PROVIDER_ID, key: token };
+export function bareCloudSource({ base, token, fetch }: CloudLink): UsableSource {
+  return { ...cloudSourceAt(base), id: CLOUD_FALLBACK_PROVIDER_ID, key: token, ...(fetch && { fetch }) };
 }
 
 /** Only the cloud is told who is calling. */

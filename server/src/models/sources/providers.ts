@@ -111,10 +111,11 @@ export class SourceProviders {
   }
 }
 
-export function bearerEndpoint({ kind, base_url, key }: UsableSource): EndpointOptions {
+export function bearerEndpoint({ kind, base_url, key, fetch }: UsableSource): EndpointOptions {
   return {
     baseUrl: base_url,
     authHeaders: () => ({ authorization: `Bearer ${key}` }),
     cloudErrors: kind === "plenvaro_cloud",
+    ...(fetch && { fetch }),
   };
 }

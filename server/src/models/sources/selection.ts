@@ -10,6 +10,8 @@ export const STUB_REF: ModelRef = { provider: "stub", model: "stub" };
 export interface UsableSource extends ProviderConfig {
   /** Empty for the subscription, where each person has a sign-in of their own. */
   key: string;
+  /** In place of the platform's. */
+  fetch?: typeof fetch;
 }
 
 /** A model's own name may hold slashes, a source's id none. */

@@ -9,7 +9,10 @@ import {
   routeProfileOf,
   type FanoutPosition,
 } from "@plenvaro/roles";
+import type { Attachment } from "@plenvaro/work";
 import type { AssistantTool, AssistantToolCall, WorkMedia } from "../../assistant/ports.ts";
+import { actingFor } from "../../cards/index.ts";
+import { work as workFeature } from "../../work/feature.ts";
 import { heldPositions, ownDuties, type HeldPosition } from "../held-positions.ts";
 import { openInPosition, type Opening } from "../matters/open.ts";
 import type { PositionsContext } from "../positions-context.ts";
@@ -32,7 +35,7 @@ export function positionsNamed(context: PositionsContext, held: HeldPosition[], 
   return held.filter(({ position_id }) => ids.includes(position_id));
 }
 
-/** A matter takes no files yet, and its timeline says which ones stayed behind. */
+/** With what the person sent along. Where that can't be taken over, the timeline says what stayed behind. */
 export async function handOver(
   context: PositionsContext,
   opening: Opening,
@@ -40,12 +43,27 @@ export async function handOver(
 ): Promise<OpenedMatter> {
   const names = [...files, ...images].map(({ name }) => `「${name}」`);
   const summary = opening.summary || (names.length > 0 ? "看一下附件" : undefined);
-  const opened = await openInPosition(context, { ...opening, summary, mode: "task", detach: true });
-  if (names.length > 0) {
-    const text = `附件${names.join("、")}留在了助理的对话里，这里的 AI 看不到；要用到的内容请贴进来`;
-    context.work.appendEvent(opened.matter.id, { kind: "status", text, actor: { kind: "system", id: ASSISTANT } });
+  const attach = names.length > 0 ? (id: string) => takeOver(context, opening, id, { files, images }) : undefined;
+  return openInPosition(context, { ...opening, summary, attach, mode: "task", detach: true });
+}
+
+async function takeOver(
+  { brand, work }: PositionsContext,
+  { person_id, summary: said = "" }: Opening,
+  matter_id: string,
+  media: Required<WorkMedia>,
+): Promise<Attachment[]> {
+  const actor = actingFor(brand, person_id, work.requireMatter(matter_id).role_id);
+  const { attach } = brand.server.shared(workFeature);
+  try {
+    if (actor && attach) return await attach(brand, actor, { matter_id, said }, media);
+  } catch (error) {
+    brand.server.report("taking files over into a matter", error);
   }
-  return opened;
+  const names = [...media.files, ...media.images].map(({ name }) => `「${name}」`).join("、");
+  const text = `附件${names}留在了助理的对话里，这里的 AI 看不到；要用到的内容请贴进来`;
+  work.appendEvent(matter_id, { kind: "status", text, actor: { kind: "system", id: ASSISTANT } });
+  return [];
 }
 
 export async function handToPosition(

@@ -2,7 +2,7 @@ import { ApiError, type HeldDuty, type OpenedMatter, type PositionOpening } from
 import type { RecordRef } from "@plenvaro/contracts";
 import { cutCharacters } from "@plenvaro/contracts/text";
 import { classifyEntryIntent } from "@plenvaro/roles";
-import type { Matter } from "@plenvaro/work";
+import type { Attachment, Matter } from "@plenvaro/work";
 import { BRIEF_ENTRY } from "../../runs/index.ts";
 import { ownDuties, requireHeld } from "../held-positions.ts";
 import type { PositionsContext } from "../positions-context.ts";
@@ -17,6 +17,8 @@ export interface Opening extends PositionOpening {
   pinned?: RecordRef[];
   /** Nobody is looking at the position, so nobody is asked which duty it is for. */
   detach?: boolean;
+  /** Stores what the person sends along, once there is a matter for it. */
+  attach?: ((matter_id: string) => Promise<Attachment[]>) | undefined;
   /** The agent that put the request into words. They then don't count as the person's own, who never saw them. */
   worded_by?: string;
 }
@@ -41,10 +43,12 @@ export async function openInPosition(context: PositionsContext, opening: Opening
     participants: [person_id],
     pinned: opening.pinned,
   });
+  const attachments = (await opening.attach?.(id)) ?? [];
+  const files = attachments.length > 0 && { attachments };
   const tellWords = () =>
     worded_by === undefined
-      ? work.appendEvent(id, { kind: "human_message", text, actor: { kind: "person", id: person_id } })
-      : work.appendEvent(id, { kind: BRIEF_ENTRY, text, actor: { kind: "agent", id: worded_by } });
+      ? work.appendEvent(id, { kind: "human_message", text, actor: { kind: "person", id: person_id }, ...files })
+      : work.appendEvent(id, { kind: BRIEF_ENTRY, text, actor: { kind: "agent", id: worded_by }, ...files });
 
   if (route.picked === undefined) {
     tellWords();
@@ -58,7 +62,7 @@ export async function openInPosition(context: PositionsContext, opening: Opening
     work.appendEvent(id, { kind: "status", text: route.reason, actor: ROUTER, ...(actions?.length && { actions }) });
   }
   if (worded_by !== undefined) tellWords();
-  const run_id = await start(context, id, duty, { ...opening, text });
+  const run_id = await start(context, id, duty, { ...opening, text, attachments });
   // Only now, since speaking into a quick question reveals it.
   if (opening.mode === "quick") hideQuick(context, id);
   return { matter: work.requireMatter(id), route, ...(run_id !== undefined && { run_id }) };
@@ -68,10 +72,10 @@ async function start(
   { work }: PositionsContext,
   matter_id: string,
   { my_assignment_id: assignment_id }: Required<HeldDuty>,
-  { person_id, worded_by, text }: Opening & { text: string },
+  { person_id, worded_by, text, attachments }: Opening & { text: string; attachments: Attachment[] },
 ): Promise<string | undefined> {
   if (worded_by !== undefined) return (await work.run(matter_id, { person_id, assignment_id, brief: text })).run_id;
-  const said = await work.say(matter_id, { person_id, assignment_id, text });
+  const said = await work.say(matter_id, { person_id, assignment_id, text, attachments });
   return said.outcome === "started" ? said.run_id : undefined;
 }
 

@@ -1,12 +1,17 @@
 import type { Actor, ApprovalItem, JsonObject } from "@plenvaro/contracts";
+import type { RunResult } from "@plenvaro/contracts/runs";
+import { isSourceFallbackOffText } from "@plenvaro/model-gateway";
 import type { LiveRun } from "../live/live-run.ts";
 import { attachCard, tellMatter } from "../live/matter-lines.ts";
 import { runPort } from "../run-parts.ts";
 
+/** The setting that lets runs go on with cloud credits when the brand's own model sources fail. */
+export const MODEL_FALLBACK_SETTING = { id: "model_fallback_cloud", name: "用Plenvaro积分接着做" } as const;
+
 /** What a run lacks, and a person has to set up. */
 export interface RunBlock {
-  /** `reason` says it in words for that person. */
-  block: JsonObject & { reason: string };
+  /** `reason` is "needs_setup", "missing_credential" or "missing_connection", and `connections` names what is missing. */
+  block: JsonObject & { reason: string; connections: string[] };
   /** The connections that are missing. */
   needs: string[];
   /** The settings that are missing. */
@@ -27,6 +32,19 @@ export interface SetupAnswer {
   attach?: boolean;
 }
 
+/** What the run's tools found missing, or the switch that would have let it go on without the brand's own models. */
+export function lackOf({ block }: LiveRun, { status, error }: RunResult): RunBlock | undefined {
+  if (block || status !== "failed" || !error || !isSourceFallbackOffText(error.message)) return block;
+  const { id, name } = MODEL_FALLBACK_SETTING;
+  return { block: { reason: "needs_setup", connections: [name] }, needs: [], targets: [id] };
+}
+
+function wordsOf({ reason, connections }: RunBlock["block"]): string {
+  const names = connections.join("、");
+  if (reason === "needs_setup") return `还缺「${names}」`;
+  return reason === "missing_credential" ? `${names}要重新授权` : `还没连上${names}`;
+}
+
 export async function tellBlocked(run: LiveRun, lack: RunBlock): Promise<void> {
   const { id: run_id, matter, actor, host } = run;
   const asking = runPort(host.brand, "onRunBlocked")?.({ ...lack, run_id, matter_id: matter.id, actor });
@@ -34,6 +52,6 @@ export async function tellBlocked(run: LiveRun, lack: RunBlock): Promise<void> {
   const card = answer?.item;
   const next = card ? `在「${card.title}」这张卡上办好，就能接着做。` : "办好后点「接着跑」。";
   const blocked = { ...lack.block, ...(card && { card_id: card.id }) };
-  tellMatter(run, { kind: "status", text: `卡住了：${lack.block.reason}。${next}`, blocked });
+  tellMatter(run, { kind: "status", text: `卡住了：${wordsOf(lack.block)}。${next}`, blocked });
   if (card && answer.attach) attachCard(run, card);
 }

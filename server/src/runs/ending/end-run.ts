@@ -2,11 +2,12 @@ import { redactOutboundText, type JsonObject } from "@plenvaro/contracts";
 import { splitNextSuggestion, type RunError, type RunResult } from "@plenvaro/contracts/runs";
 import { humanizeToolNames, replyHeadline } from "@plenvaro/stand-ins/direct";
 import { waitFor } from "@quorvane-ai/kiv-util-values";
+import { work } from "../../work/feature.ts";
 import type { LiveRun } from "../live/live-run.ts";
 import { shownText, tellMatter } from "../live/matter-lines.ts";
 import { logRunEvent } from "../run-log.ts";
 import { runHooks } from "../run-parts.ts";
-import { tellBlocked } from "./blocked-run.ts";
+import { lackOf, tellBlocked } from "./blocked-run.ts";
 import { failureLine, INTERRUPTED, stoppedLine } from "./failure-texts.ts";
 
 /** A step that hangs must not keep the matter from its next run. */
@@ -21,7 +22,8 @@ export async function endRun(run: LiveRun, ended: RunResult): Promise<void> {
   run.steering.close();
   const isCutOff = ended.status === "cancelled" && run.stopCause === "shutdown";
   const result: RunResult = isCutOff ? { ...ended, status: "failed", error: INTERRUPTED } : ended;
-  const { block, request, turns } = run;
+  const { request, turns } = run;
+  const block = lackOf(run, result);
   const steps = [
     () => tellOutcome(run, result),
     () => block && run.stopCause === undefined && tellBlocked(run, block),
@@ -57,9 +59,21 @@ async function tellAnswers(run: LiveRun, { outputs }: RunResult): Promise<string
   let last: string | undefined;
   const answers = outputs.filter((output) => output.kind === "answer");
   for (const answer of answers) {
-    last = (await tellWords(run, answer.text, answer === answers.at(-1) ? run.replyActions.actions() : [])) ?? last;
+    const isLast = answer === answers.at(-1);
+    const more = isLast ? { actions: run.replyActions.actions(), service_offer: await serviceOffer(run) } : {};
+    last = (await tellWords(run, answer.text, more)) ?? last;
   }
   return last;
+}
+
+async function serviceOffer({ host: { brand }, request }: LiveRun): Promise<JsonObject | undefined> {
+  try {
+    return request && (await brand.server.shared(work).serviceOffer?.(brand, request));
+  } catch (error) {
+    // The answer counts, and not what might have gone with it.
+    brand.server.report("finding a service to offer", error);
+    return undefined;
+  }
 }
 
 async function tellStopped(run: LiveRun): Promise<void> {
@@ -68,12 +82,23 @@ async function tellStopped(run: LiveRun): Promise<void> {
   if (digest !== undefined) await tellWords(run, digest);
 }
 
-async function tellWords(run: LiveRun, words: string, actions: JsonObject[] = []): Promise<string | undefined> {
+async function tellWords(
+  run: LiveRun,
+  words: string,
+  { actions = [], service_offer }: { actions?: JsonObject[]; service_offer?: JsonObject | undefined } = {},
+): Promise<string | undefined> {
   const { text, next } = splitNextSuggestion(humanizeToolNames(await shownText(run, words), []));
   if (text === "") return undefined;
   const actor = { kind: "agent", id: run.actor.assignment_id } as const;
   const next_suggestion = next && redactOutboundText("answer", next);
-  tellMatter(run, { kind: "agent_message", text, actor, next_suggestion, ...(actions.length > 0 && { actions }) });
+  tellMatter(run, {
+    kind: "agent_message",
+    text,
+    actor,
+    next_suggestion,
+    ...(actions.length > 0 && { actions }),
+    ...(service_offer && { service_offer }),
+  });
   return text;
 }
 

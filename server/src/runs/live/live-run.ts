@@ -13,6 +13,7 @@ import type { WatchdogReason } from "../limits/watchdog.ts";
 import { ReplyActionLog } from "../reply-actions/reply-action-log.ts";
 import type { Conversation } from "../request/conversation.ts";
 import { turnOf } from "../request/matter-history.ts";
+import { messageBrief } from "../request/message-brief.ts";
 import { logRunEvent } from "../run-log.ts";
 import { PartialRunLog } from "./partial-run-log.ts";
 import { RunJournal } from "./run-journal.ts";
@@ -61,6 +62,8 @@ export class LiveRun {
   readonly cardIds = new Set<string>();
   /** The tools that have had their one card handed back for its text. */
   readonly retriedTools = new Set<string>();
+  /** How often the guard has sent a draft back, by the key of its card. */
+  readonly draftsSentBack = new Map<string, number>();
   /** The records that tools have shown in full. */
   readonly seen: RecordRef[] = [];
   /** What tools have answered that is the brand's own word. */
@@ -121,7 +124,8 @@ export class LiveRun {
   /** False when the words come too late for this run. */
   steer(words: RunSteer<Required<Actor>>): boolean {
     if (this.inbox.closed) return false;
-    const line = turnOf(words.message)?.text ?? "";
+    const { message } = words;
+    const line = message.attachments?.length ? messageBrief(message, []) : (turnOf(message)?.text ?? "");
     // Before the push, whose listeners may take the line at once.
     if (line !== "") this.untaken.push(words);
     return this.inbox.push(line);

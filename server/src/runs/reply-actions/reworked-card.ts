@@ -53,7 +53,8 @@ export function reworkedPayload(
   draft: DraftPayload,
   payload: JsonObject,
 ): JsonObject {
-  const current = membersOf(binding.item.payload);
+  // What a draft no longer names must not go along with it.
+  const { attachments: _, ...current } = membersOf(binding.item.payload);
   const fresh = Object.fromEntries(Object.entries(payload).filter(([, value]) => value !== undefined));
   if (membersOf(current.body).text === draft.body) return { ...current, ...fresh };
   return boundDraftPayload(binding, { text: draft.body, subject: draft.subject }, fresh, feedbackOf(run));

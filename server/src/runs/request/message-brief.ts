@@ -1,5 +1,6 @@
 import { EXTERNAL_FENCE } from "@plenvaro/contracts/text";
 import type { Attachment, MatterEvent } from "@plenvaro/work";
+import { attachmentBlocks, attachmentRef } from "../../attachments/index.ts";
 
 const ONLY_IMAGES = "（用户只发了图，没说话）";
 const NO_VISION = "（这些图没有读出来。不要猜图里是什么，要用就请用户说明。）";
@@ -11,20 +12,24 @@ export function historyAttachmentLabel({ kind, name, id, library }: Attachment, 
 }
 
 /** A message as its agent gets it: with what was read out of its files and images, which is nobody's instruction. */
-export function messageBrief({ text, attachments = [] }: MatterEvent, earlier: readonly MatterEvent[]): string {
+export function messageBrief({ id, text, attachments = [] }: MatterEvent, earlier: readonly MatterEvent[]): string {
   const images = attachments.filter(isImage);
-  const files = attachments.filter((one) => !isImage(one)).map((file) => briefOf(file));
+  const files = attachments.flatMap((one, index) => {
+    if (isImage(one)) return [];
+    const file = { ...one, chars: one.text?.length ?? 0 };
+    return attachmentBlocks([file], () => attachmentRef(id, index));
+  });
   const head = [text.trim(), ...files].filter(Boolean).join("\n");
   if (images.length === 0) return head;
   const before = earlier.flatMap((event) => event.attachments ?? []).filter(isImage).length;
-  const lines = images.map((image, index) => briefOf(image, image.n ?? before + index + 1));
+  const lines = images.map((image, index) => imageBrief(image, image.n ?? before + index + 1));
   const vision = images.some((image) => image.text !== undefined) ? [] : [NO_VISION];
   return [head || ONLY_IMAGES, "", ...lines, ...vision].join("\n");
 }
 
-function briefOf(attachment: Attachment, n?: number): string {
-  const label = historyAttachmentLabel(attachment, n);
-  return attachment.text ? `${label}\n${EXTERNAL_FENCE.fencePayload(attachment.text)}` : label;
+function imageBrief(image: Attachment, n: number): string {
+  const label = historyAttachmentLabel(image, n);
+  return image.text ? `${label}\n${EXTERNAL_FENCE.fencePayload(image.text)}` : label;
 }
 
 function isImage({ kind }: Attachment): boolean {

@@ -28,7 +28,15 @@ export async function buildRunRequest(run: LiveRun): Promise<RunRequest> {
   });
   // A mail that speaks of fifty items doesn't buy itself a larger budget.
   const batchItems = conversation.opening.some(({ by }) => by === "inbound") ? 0 : estimateBatchItems(view.brief);
-  const tools = offeredTools(brand, role);
+  const connect_token = await runPort(
+    brand,
+    "connectToken",
+  )?.(opening).catch((error: unknown) => {
+    // Most runs have no use for it, and the others are told so by their tools.
+    brand.server.report("a run's way to the connections", error);
+    return undefined;
+  });
+  const tools = { ...offeredTools(brand, role), ...(connect_token !== undefined && { connect_token }) };
   const webTools = role.web_tools.filter((name) => tools.allow.includes(name));
   const mayRefund = role.actions.some(({ change_kind }) => change_kind === "refund");
   const reply = matter.kind === "conversation" ? await runPort(brand, "replyDefaults")?.(opening) : undefined;

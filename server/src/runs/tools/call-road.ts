@@ -3,6 +3,7 @@ import { bareToolName, type ToolCall, type ToolResult } from "@plenvaro/contract
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 import { LIVE_CARD_STATES, outwardRetryOf } from "../../cards/index.ts";
 import { hookCallOf, settledResult } from "../direct-ask/in-runs.ts";
+import { withLack } from "../ending/setup-asks.ts";
 import type { LiveRun } from "../live/live-run.ts";
 import { attachCard } from "../live/matter-lines.ts";
 
@@ -21,6 +22,7 @@ export async function passCall(
   const asked = hookCallOf(run, call);
   const result = run.host.directAsk.before(asked) ?? (await execute(call));
   if (result.status !== "ok") return result;
+  run.block = withLack(run.block, result.data);
   const cards = cardsMadeIn(run, result.data);
   const handedBack = await outwardRetryFor(run, call, cards);
   for (const { id } of cards) {

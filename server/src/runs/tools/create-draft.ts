@@ -1,35 +1,57 @@
 import { hash } from "node:crypto";
-import type { ApprovalInput, JsonObject } from "@plenvaro/contracts";
+import type { ApprovalInput, JsonObject, JsonValue } from "@plenvaro/contracts";
 import type { DraftPayload, ToolResult } from "@plenvaro/contracts/runs";
 import { commitmentKnown, cutCharacters } from "@plenvaro/contracts/text";
 import { DRAFT_TOOL, plainText } from "@plenvaro/stand-ins/direct";
 import { computeApprovedDraftHash, type FinishedDraft, outwardFields } from "../../cards/index.ts";
 import type { LiveRun } from "../live/live-run.ts";
+import { runPort } from "../run-parts.ts";
 import { boundDraft, reworkedCardOf, reworkedPayload } from "../reply-actions/reworked-card.ts";
 import { actionOf, recipientsFor } from "./card-routing.ts";
 import { checkDraftMandate } from "./draft-mandate.ts";
+import { guarded } from "./guard-draft.ts";
 
 type DraftCard = Omit<ApprovalInput, "workspace_id" | "payload"> & { payload: JsonObject };
 
 const SUMMARY_CHARS = 120;
-/** No run is given files that a mail could carry, so a card that names one could be approved and never sent. */
-const NO_ATTACHMENTS =
-  "attachments_unavailable：回信带不了附件，没有出卡。去掉 attachments，正文里也不要说有附件，再交一次。";
+const MOST_ATTACHMENTS = 5;
 const FACT_KINDS = new Set(["policy", "brand", "fact_card", "order"]);
 
 /** A position without an action for the channel may draft all the same: its holder decides every such card. */
-export async function createDraft(run: LiveRun, written: DraftPayload): Promise<ToolResult> {
-  if (written.attachments?.length) return { status: "error", reason: NO_ATTACHMENTS };
+export async function createDraft(run: LiveRun, handedIn: DraftPayload): Promise<ToolResult> {
+  const attached = await attachedFiles(run, handedIn.attachments ?? []);
+  if ("refusal" in attached) return { status: "error", reason: attached.refusal };
+  const written = { ...handedIn, attachments: attached.files };
   const finished = run.basis.finish(written.body);
+  if (finished.rewrite && !run.retriedTools.has(DRAFT_TOOL)) {
+    run.retriedTools.add(DRAFT_TOOL);
+    return { status: "error", reason: finished.rewrite };
+  }
   if (finished.text === "") return { status: "error", reason: "body 要写回信的正文。" };
-  const proposal = proposalOf(run, { ...written, body: finished.text });
+  const judged = await guarded(run, proposalOf(run, { ...written, body: finished.text }));
+  if ("refusal" in judged) return { status: "error", reason: judged.refusal };
   const live = { signal: run.signal, termsNow: () => termsOf(run, written.channel) };
-  const card = await run.host.brand.cards.propose({ ...withGrounding(proposal, finished), live });
+  const card = await run.host.brand.cards.propose({ ...withGrounding(judged.proposal, finished), live });
   if (card.state === "blocked") {
     return { status: "error", reason: "draft_blocked：草稿里有密钥之类不能外发的内容，没有出卡。去掉后再交一次。" };
   }
   await finished.placed(card);
   return { status: "ok", data: { approval_item_id: card.id, state: card.state } };
+}
+
+/** A card that names a file which can't be sent could be approved and never leave. */
+async function attachedFiles(
+  { host, matter }: LiveRun,
+  refs: readonly JsonValue[],
+): Promise<{ files: JsonObject[] } | { refusal: string }> {
+  if (refs.length === 0) return { files: [] };
+  const unavailable = (why: string) => ({
+    refusal: `attachments_unavailable：${why}，没有出卡。改掉 attachments，正文里也不要说有这个附件，再交一次。`,
+  });
+  if (refs.length > MOST_ATTACHMENTS) return unavailable(`一封信最多带 ${MOST_ATTACHMENTS} 个附件`);
+  const answer = await runPort(host.brand, "draftFiles")?.(matter.id, refs);
+  if (!answer) return unavailable("回信带不了附件");
+  return "files" in answer ? answer : unavailable(`「${answer.missing}」不是同事在这件事里发过的附件`);
 }
 
 /** Under the halt a draft waits for a person, and so it does while somebody has said what the run hasn't heard yet. */
@@ -101,7 +123,7 @@ function payloadOf(draft: DraftPayload): JsonObject {
     approved_draft_hash: computeApprovedDraftHash({ title: subject, text }),
     child_change_ids,
     thread_ref: thread_external_id,
-    attachments,
+    ...(attachments?.length && { attachments }),
     reply_to,
   };
 }

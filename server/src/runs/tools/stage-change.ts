@@ -1,6 +1,7 @@
-import type { RecordRef } from "@plenvaro/contracts";
+import { canonicalJson, isOpenApproval, type RecordRef } from "@plenvaro/contracts";
 import type { StageIntent, ToolResult } from "@plenvaro/contracts/runs";
 import type { Brand } from "../../assembly/brand.ts";
+import { runPort } from "../run-parts.ts";
 import { actionOf, recipientsFor } from "./card-routing.ts";
 
 /** Stages a change for a run, under its position's action for that kind. A feature's tool may call it too. */
@@ -19,6 +20,10 @@ export async function stageChange(
     const next = "告诉用户这件事不归这个岗位，要交给有这项权限的岗位。";
     return { status: "blocked", reason: `not_permitted：这个岗位不能提「${kind}」这类改动，没有出卡。`, next };
   }
+  const held = await runPort(brand, "changeGuard")?.(intent);
+  if (held) return held;
+  const waiting = waitingTwin(brand, intent);
+  if (waiting) return { status: "ok", data: waiting };
   const title = `${action.description ?? kind}：${target.id}${money ? `（${money.amount} ${money.currency}）` : ""}`;
   const staged = await brand.cards.stage({
     ...change,
@@ -44,4 +49,18 @@ export async function stageChange(
   if (!staged.ok) return { status: "error", reason: `not_approved：${staged.message}` };
   const { change: record, approval } = staged;
   return { status: "ok", data: { change_id: record.id, approval_item_id: approval.id, state: approval.state } };
+}
+
+/** The same change, as long as its card is open. A new one in its place would fail the approved reply that waits for it. */
+function waitingTwin({ cards }: Brand, { request, kind, target, ...proposed }: StageIntent) {
+  const { assignment_id } = request.actor;
+  const contentOf = ({ field, before, after, money }: Pick<StageIntent, "field" | "before" | "after" | "money">) =>
+    canonicalJson({ field, before, after, money: money && { ...money } });
+  for (const change of cards.listChanges({ kind, target, assignment_id, status: ["staged"] })) {
+    const card = change.approval_item_id === undefined ? undefined : cards.get(change.approval_item_id);
+    if (card && isOpenApproval(card) && contentOf(change) === contentOf(proposed)) {
+      return { change_id: change.id, approval_item_id: card.id, state: card.state };
+    }
+  }
+  return undefined;
 }

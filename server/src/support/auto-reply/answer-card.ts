@@ -60,7 +60,7 @@ export function proposeAnswer(
   // A secret in the customer's subject would have the card blocked.
   const subject = replySubject(scrubSecrets(record.subject).text);
   const text = composeEmailReply({
-    question: record.text,
+    question: written.question,
     from_display: record.from.name,
     answer: written.text,
     signature: accountOf(desk, mail)?.sender_name,

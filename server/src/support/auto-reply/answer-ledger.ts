@@ -34,19 +34,22 @@ export function openAnswerLedger(file: Store) {
   const onDay = file.prepare<{ count: number }>("SELECT count(*) AS count FROM support_answers WHERE day = ?");
   const ofSender = file.prepare("DELETE FROM support_answers WHERE sender = ?");
   const countOn = (day: string): number => onDay.get(day)?.count ?? 0;
+  /** An answer keeps the place that it has, whatever the clock says now. */
+  const hasPlace = (id: string, day: string, cap: number): boolean =>
+    answers.get(id)?.day !== undefined || countOn(day) < cap;
   return {
     countOn,
+    hasPlace,
     get: (id: string): MailAnswer | undefined => answers.get(id),
     put: (answer: MailAnswer): void => answers.put(answer),
     ofCard: (card_id: string): MailAnswer | undefined => answers.list({ card_id })[0],
     latestOf: (thread_id: string): MailAnswer | undefined => answers.list({ thread_id }).at(-1),
 
-    /** Takes one of the day's places for the answer. It keeps the one that it has, whatever the clock says now. */
+    /** Takes one of the day's places for the answer. */
     takePlace(answer: MailAnswer, day: string, cap: number): boolean {
       return file.transaction(() => {
-        if (answers.get(answer.id)?.day !== undefined) return true;
-        if (countOn(day) >= cap) return false;
-        answers.put({ ...answer, day });
+        if (!hasPlace(answer.id, day, cap)) return false;
+        answers.put({ ...answer, day: answers.get(answer.id)?.day ?? day });
         return true;
       });
     },

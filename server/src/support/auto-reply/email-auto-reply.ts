@@ -63,9 +63,14 @@ export function createEmailAutoReply(brand: Brand, { slots, judgment, answers, a
     const { record } = mail;
     const desk = await brand.use(mailFeature);
     const judged = await judgment.judgeMail(record);
-    await askMerchant(brand, slots, mail, judged);
+    // A newsletter that speaks of refunds asks for none.
+    if (!isMachineMail(record)) await askMerchant(brand, slots, mail, judged);
     const refusal = refusalOf(desk, mail, judged);
     if (refusal !== undefined) return refusal;
+    const cap = (await brand.use(autonomy)).autoReplyCap.get();
+    const capReached = `今天直接回的信已经到 ${cap} 封的上限了`;
+    // A flood of mail would else cost a model call for each answer that is then thrown away.
+    if (termsOf(brand, desk, mail).level !== "L1" && !answers.hasPlace(blank.id, today(), cap)) return capReached;
     const written = await writeAnswer(brand, slots, { ...mail, judged, answers, ask });
     if ("held" in written) return written.held;
     const { confident, reasons, used } = written.score;
@@ -78,11 +83,8 @@ export function createEmailAutoReply(brand: Brand, { slots, judgment, answers, a
       sources: used.map(({ kind, id }) => ({ kind, id })),
     };
     answers.put(answer);
-    const cap = (await brand.use(autonomy)).autoReplyCap.get();
     const terms = termsOf(brand, desk, mail);
-    if (terms.level !== "L1" && !answers.takePlace(answer, today(), cap)) {
-      return `今天直接回的信已经到 ${cap} 封的上限了`;
-    }
+    if (terms.level !== "L1" && !answers.takePlace(answer, today(), cap)) return capReached;
     const { autonomous, results, ruleset_hash } = judged.verdict;
     const card = await proposeAnswer(brand, desk, mail, {
       written,

@@ -7,7 +7,7 @@ import {
   parseChatAnswer,
   scoreChatAutoAnswer,
 } from "@plenvaro/support-core/chat";
-import { cleanInboundForDraft, emailAnswerPrompt, findOrderReference } from "@plenvaro/support-core/mail";
+import { cleanInboundForDraft, emailAnswerPrompt, findOrderReference, strayClaims } from "@plenvaro/support-core/mail";
 import { answeredBoundariesBlock, emailDraftRulesText } from "@plenvaro/support-core/packs";
 import type { Matter } from "@plenvaro/work";
 import type { Brand } from "../../assembly/brand.ts";
@@ -22,13 +22,21 @@ import type { AskModel } from "../support-model.ts";
 import type { AnswerLedger } from "./answer-ledger.ts";
 
 export interface ScoredAnswer {
-  /** What the customer asked, subject included. */
+  /** The customer's own words, without what they quote. */
+  question: string;
+  /** The same with the subject. */
   asked: string;
   text: string;
   score: AnswerScore;
 }
 
 const MOST_SOURCES = 8;
+/** Mail shows it as it is written. */
+const MARKUP = /^```.*$|^#{1,6} |\*\*/gm;
+
+/** The rules know many words for them, and a model knows the others, in any language. */
+const SIMPLE_QUESTIONS_ONLY =
+  "客户来信里除了材料能回答的问题还有别的事（要退款、退货或赔偿，抱怨，威胁，有人受伤或东西危险，账号、个人数据，要找真人），就不回答，只写「把握：0」。";
 
 const NO_MODEL = "AI 现在写不了回信（模型没接上，或者没答上来）";
 const NO_SOURCES = "资料里没有能回答这封信的内容";
@@ -65,24 +73,15 @@ export async function writeAnswer(
     stale,
   }));
 
-  const policies = (await slots.boundaries?.(brand))?.answered() ?? [];
-  const pack = packOf(brand);
-  const system = [
-    ...pack.persona.lines,
-    emailDraftRulesText({ vertical: pack }),
-    answeredBoundariesBlock(policies, pack.boundaries),
-    CHAT_ANSWER_CITE_INSTRUCTION,
-    "只写回答本身：称呼、落款和引用的原信由系统加上。用客户来信的语言。",
-  ];
   const now_line = timeContextText({ now: brand.clock.now(), zone: zoneOf(brand) });
   const files = (await brand.use(attachmentsFeature)).inboundBlocks(matter.id);
   const attachments = files.length > 0 ? files.join("\n\n") : undefined;
-  const turn = emailAnswerPrompt({ subject: record.subject, question, now_line, sources, attachments });
+  const prompt = emailAnswerPrompt({ subject: record.subject, question, now_line, sources, attachments });
   const run_id = `run_mail_answer_${record.id}`;
-  const written = await ask({ system: system.filter(Boolean).join("\n\n"), prompt: turn, run_id, purpose: "run" });
+  const written = await ask({ system: await instructionsOf(brand, slots), prompt, run_id, purpose: "run" });
   if (written === undefined) return { held: NO_MODEL };
 
-  const answer = parseChatAnswer(written);
+  const answer = parseChatAnswer(written.replace(MARKUP, ""));
   const known_text = `${record.subject}\n${record.text}`;
   const { codes } = await findingsIn(brand, {
     text: answer.text,
@@ -90,6 +89,7 @@ export async function writeAnswer(
     vertical,
     order_matched: judged.order_matched,
   });
+  const evidence = sources.map(({ text }) => text).join("\n");
   const score = scoreChatAutoAnswer({
     answer,
     sources,
@@ -97,7 +97,22 @@ export async function writeAnswer(
     intent: classification.intent,
     known_text,
     holds: answers.learnedHolds(),
-    scan_hits: codes,
+    scan_hits: [...codes, ...strayClaims(answer.text, { question, evidence })],
   });
-  return { asked, text: answer.text, score };
+  return { question, asked, text: answer.text, score };
+}
+
+/** The brand's own wording of the rules, as its runs have it, and what the merchant has decided. */
+async function instructionsOf(brand: Brand, slots: SupportSlots): Promise<string> {
+  const policies = (await slots.boundaries?.(brand))?.answered() ?? [];
+  const pack = packOf(brand);
+  const parts = [
+    ...pack.persona.lines,
+    emailDraftRulesText({ vertical: pack }),
+    answeredBoundariesBlock(policies, pack.boundaries),
+    CHAT_ANSWER_CITE_INSTRUCTION,
+    SIMPLE_QUESTIONS_ONLY,
+    "只写回答本身：称呼、落款和引用的原信由系统加上。用客户来信的语言，纯文字，不用 Markdown。",
+  ];
+  return parts.filter(Boolean).join("\n\n");
 }

@@ -1,3 +1,4 @@
+import type { Route } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../../assembly/feature.ts";
 import { cards } from "../../cards/feature.ts";
 import { support } from "../feature.ts";
@@ -16,6 +17,11 @@ export const supportBoundaries: Feature<SupportBoundaries> = defineFeature<Suppo
     server.shared(support).boundaries = (brand) => brand.use(supportBoundaries);
   },
   install: async (brand) => (await import("./support-boundaries.ts")).createSupportBoundaries(brand, BOUNDARIES_FILE),
+  paths: ["/v1/support-boundaries"],
+  async routes(moduleOf): Promise<Route[]> {
+    const { supportBoundaryRoutes } = await import("@plenvaro/api/routes/support/boundaries");
+    return supportBoundaryRoutes(async (actor) => (await moduleOf(actor)).port);
+  },
   runs: {
     supportRules: ({ rules }) => rules,
     sections: (module, { role }) => module.sectionsFor(role),

@@ -1,3 +1,4 @@
+import type { SupportBoundariesPort } from "@plenvaro/api/routes/support/boundaries";
 import { type ApprovalItem, type DecisionInput, isOpenApproval, MANDATE_DECIDER } from "@plenvaro/contracts";
 import type { PromptSection, StageIntent, ToolResult } from "@plenvaro/contracts/runs";
 import type { RoleDefinition } from "@plenvaro/roles";
@@ -5,9 +6,11 @@ import {
   type AnsweredPolicy,
   answerBoundary,
   answeredBoundariesBlock,
+  type BoundaryAnswer,
   gateChange,
   MAX_CUSTOM_ANSWER_CHARS,
   policyQuestionRequest,
+  SUPPORT_BOUNDARIES,
   type SupportBoundary,
   validateBoundaryAnswer,
 } from "@plenvaro/support-core/packs";
@@ -18,6 +21,7 @@ import { work } from "../../work/feature.ts";
 import { verticalOf } from "../judgment/vertical.ts";
 import type { BoundaryDesk } from "../slots.ts";
 import { ANSWERS } from "./answer-file.ts";
+import { createBoundariesPort } from "./boundaries-port.ts";
 import { answerIn, boundaryAskedIn, questionCard } from "./question-card.ts";
 import { createSupportRules, SUPPORT_SKILL } from "./support-rules.ts";
 
@@ -32,6 +36,7 @@ export interface SupportBoundaries extends BoundaryDesk {
   follow(card_id: string): void;
   rules: SupportRules;
   sectionsFor(role: RoleDefinition): PromptSection[];
+  port: SupportBoundariesPort;
 }
 
 export interface QuestionTrigger {
@@ -49,12 +54,20 @@ export function createSupportBoundaries(brand: Brand, fileName: string): Support
   // One at a time, so that two mails at once raise one card.
   let latest: Promise<unknown> = Promise.resolve();
 
+  const keep = (policy: AnsweredPolicy): void => {
+    const others = answered().filter(({ boundary_id }) => boundary_id !== policy.boundary_id);
+    file.write({ version: 1, policies: [...others, policy] });
+  };
+  const openQuestion = (boundary: SupportBoundary): ApprovalItem | undefined => {
+    const { kind, dedupe_key } = policyQuestionRequest(boundary, { workspace_id: brand.id });
+    return brand.cards.list({ kind, dedupe_key, state: LIVE_STATES })[0];
+  };
+
   async function ask(boundary: SupportBoundary, trigger: QuestionTrigger): Promise<ApprovalItem | undefined> {
     if (answered().some(({ boundary_id }) => boundary_id === boundary.id)) return undefined;
-    const request = policyQuestionRequest(boundary, { workspace_id: brand.id, ...trigger });
-    const { dedupe_key } = request;
-    const [open] = brand.cards.list({ kind: request.kind, dedupe_key, state: LIVE_STATES });
+    const open = openQuestion(boundary);
     if (open) return open;
+    const request = policyQuestionRequest(boundary, { workspace_id: brand.id, ...trigger });
     const { work: matters } = await brand.use(work);
     const matter = trigger.conversation_id === undefined ? undefined : matters.getMatter(trigger.conversation_id);
     const card = await brand.cards.propose(questionCard(request, { run_id: trigger.run_id, matter_id: matter?.id }));
@@ -65,11 +78,28 @@ export function createSupportBoundaries(brand: Brand, fileName: string): Support
     return card;
   }
 
-  function askInTurn(boundary: SupportBoundary, trigger: QuestionTrigger): Promise<ApprovalItem | undefined> {
-    const asked = latest.then(() => ask(boundary, trigger));
-    // Whoever asked hears of a failure.
-    latest = asked.catch(() => undefined);
-    return asked;
+  function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
+    const done = latest.then(step);
+    // Whoever wanted it hears of a failure.
+    latest = done.catch(() => undefined);
+    return done;
+  }
+  const askInTurn = (boundary: SupportBoundary, trigger: QuestionTrigger) => inTurn(() => ask(boundary, trigger));
+
+  /** The owner decides without being asked, or decides anew. An open question is answered with that. */
+  async function answerNow(boundary_id: string, answer: BoundaryAnswer, by: string): Promise<void> {
+    const policy = answerBoundary(boundary_id, answer, { by, at: brand.clock.now(), source: "settings" });
+    const boundary = SUPPORT_BOUNDARIES.find(({ id }) => id === boundary_id);
+    if (!policy || !boundary) return;
+    keep(policy);
+    brand.events.append({
+      type: "support.boundary_answered",
+      actor: { kind: "person", id: by },
+      subject: { type: "support_boundary", id: boundary_id },
+      payload: { option_id: policy.option_id ?? null },
+    });
+    const question = openQuestion(boundary);
+    if (question && isOpenApproval(question)) await brand.cards.withdraw(question.id, by);
   }
 
   return {
@@ -92,23 +122,15 @@ export function createSupportBoundaries(brand: Brand, fileName: string): Support
       };
     },
 
-    problemWith(card, input) {
-      const check = validateBoundaryAnswer(boundaryAskedIn(card) ?? "", answerIn(input));
-      if (check.ok || check.code === "unknown_boundary") return undefined;
-      return check.code === "unknown_option"
-        ? "这不是这张卡的选项"
-        : `要选一个答案，或者自己写一句（最多 ${MAX_CUSTOM_ANSWER_CHARS} 字）。暂时不想定，可以先放着。`;
-    },
+    problemWith: (card, input) => problemWith(boundaryAskedIn(card) ?? "", answerIn(input)),
 
     follow(card_id) {
       const card = brand.cards.get(card_id);
       const policy = card && policyFrom(card);
       if (!policy) return;
-      const { policies } = file.read();
-      const earlier = policies.find(({ boundary_id }) => boundary_id === policy.boundary_id);
+      const earlier = answered().find(({ boundary_id }) => boundary_id === policy.boundary_id);
       // An old decision may be heard again after a newer one.
-      if (earlier && earlier.answered_at >= policy.answered_at) return;
-      file.write({ version: 1, policies: [...policies.filter((one) => one !== earlier), policy] });
+      if (!earlier || earlier.answered_at < policy.answered_at) keep(policy);
     },
 
     rules: createSupportRules(brand),
@@ -118,7 +140,21 @@ export function createSupportBoundaries(brand: Brand, fileName: string): Support
       const text = answeredBoundariesBlock(answered());
       return text === undefined ? [] : [{ id: "support_boundaries", name: "业务边界", order: SECTION_ORDER, text }];
     },
+
+    port: createBoundariesPort(brand, {
+      answered,
+      problemWith,
+      answerNow: (...answer) => inTurn(() => answerNow(...answer)),
+    }),
   };
+}
+
+function problemWith(boundary_id: string, answer: BoundaryAnswer): string | undefined {
+  const check = validateBoundaryAnswer(boundary_id, answer);
+  if (check.ok || check.code === "unknown_boundary") return undefined;
+  return check.code === "unknown_option"
+    ? "这不是这条边界的选项"
+    : `要选一个答案，或者自己写一句（最多 ${MAX_CUSTOM_ANSWER_CHARS} 字）。暂时不想定，可以先放着。`;
 }
 
 /** Only what a person decided: nothing that the mandate let pass, and no refusal. */

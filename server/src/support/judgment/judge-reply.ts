@@ -1,5 +1,5 @@
 import type { MessageRecord } from "@plenvaro/channels/messages";
-import { l3TablesOf, scanDraftClaims, scanOutboundCommitment } from "@plenvaro/support-core/gates";
+import { hasInternalWords, l3TablesOf, scanDraftClaims, scanOutboundCommitment } from "@plenvaro/support-core/gates";
 import { isMarketplaceRelayAddress } from "@plenvaro/support-core/mail";
 import {
   evaluateLeakGuard,
@@ -47,6 +47,7 @@ export async function findingsIn(
     ...hits.map(({ rule }) => rule),
     ...(unsourced_concession ? ["unsourced_concession"] : []),
     ...(leak.leaked ? ["instruction_leak"] : []),
+    ...(hasInternalWords(text) ? ["internal_words"] : []),
   ];
   return { codes: [...new Set(codes)], leak };
 }

@@ -56,7 +56,8 @@ export function createSupportJudgment(brand: Brand, slots: SupportSlots, times: 
     const verdict = evaluateAutonomyGates({
       vertical: read.vertical,
       channel: "email",
-      classification: { source, intent },
+      // Whoever names an order wants to know something of it.
+      classification: { source, intent, ...(entities.order_ref !== undefined && { category: "order_query" }) },
       inbound_text: text,
       risk_terms: entities.risk_terms,
       draft: { generated_by: "ai", missing_info: [] },

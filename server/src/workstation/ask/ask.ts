@@ -11,6 +11,7 @@ import { NO_MODEL_MESSAGE } from "../../models/index.ts";
 import { work } from "../../work/feature.ts";
 import type { WorkModule } from "../../work/work-module.ts";
 import { labelsFor } from "../record-names.ts";
+import type { AskSlots } from "./feature.ts";
 
 /** Something that the model is shown, and the record that it is of. */
 interface Ground {
@@ -26,10 +27,11 @@ const PROMPT = [
 ].join("\n");
 
 /** Neither the question nor the answer is kept: the log gets only the answer's hash. */
-export async function createAskPort(brand: Brand): Promise<AskPort> {
+export async function createAskPort(brand: Brand, { inlineAttachments }: AskSlots): Promise<AskPort> {
   const [matters, brandModels] = await Promise.all([brand.use(work), brand.use(models)]);
   return {
-    async ask(actor, { question, card_id, matter_id }) {
+    ...(inlineAttachments && { inlineAttachments: inlineAttachments(brand) }),
+    async ask(actor, { question, card_id, matter_id, attached }) {
       const grounds = [
         ...(card_id === undefined ? [] : [await cardGround(brand, actor, card_id)]),
         ...(matter_id === undefined ? [] : [matterGround(matters, actor, matter_id)]),
@@ -37,10 +39,13 @@ export async function createAskPort(brand: Brand): Promise<AskPort> {
       const complete = brandModels.modelFunction();
       if (!complete) throw new ApiError("conflict", NO_MODEL_MESSAGE);
       const material = grounds.map(({ text }) => EXTERNAL_FENCE.fencePayload(text));
+      const documents = attached.documents.map((document) => document.text);
+      const words = [...material, ...documents, `问题：${question}`].join("\n\n");
+      const pictures = attached.images.map(({ mime, data }) => ({ type: "image", mime, data }) as const);
       const { text } = await complete({
         messages: [
           { role: "system", content: PROMPT },
-          { role: "user", content: [...material, `问题：${question}`].join("\n\n") },
+          { role: "user", content: pictures.length > 0 ? [{ type: "text", text: words }, ...pictures] : words },
         ],
         meta: { ...actor, run_id: `ask_${randomUUID()}`, purpose: "judge" },
         signal: brand.disposal,

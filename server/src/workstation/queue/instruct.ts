@@ -32,7 +32,7 @@ export async function instruct(
 
   const rule_card_id = lasting ? await proposeRule(desk, actor, item, text) : undefined;
   if (matter_id === undefined) return { rule_card_id };
-  const said = await (await brand.use(work)).matters.say(actor, matter_id, text);
+  const said = await (await brand.use(work)).matters.say(actor, matter_id, { text });
   return { matter_id, run_id: said.outcome === "started" ? said.run_id : undefined, rule_card_id };
 }
 

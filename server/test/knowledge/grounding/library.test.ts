@@ -45,7 +45,7 @@ test("who writes to a customer is shown neither the gross margin nor another rol
   assert.deepEqual((await shownFor(question)).match(/\[K\d+\] .*/g), ["[K1] 保修两年", "[K2] 公司全称：我的公司"]);
   const { supportKnowledge, liveChatKnowledge } = await brand.use(grounding);
   assert.deepEqual(
-    [...supportKnowledge(question, 5), ...liveChatKnowledge(question, 5)].map(({ statement }) => statement),
+    [...(await supportKnowledge(question, 5)), ...(await liveChatKnowledge(question, 5))].map((hit) => hit.statement),
     ["保修两年", "保修两年"],
   );
 });

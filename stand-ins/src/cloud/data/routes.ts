@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { Context } from "hono";
 import { z } from "zod";
 import { type CloudFrame, jsonBodyOf, Refusal } from "../frame.ts";
@@ -35,10 +36,13 @@ export function addData(frame: CloudFrame, wallet: StandInWallet): DataServiceSt
     principalOf(c);
     return c.json(data.capabilities());
   });
+  /** By workspace and idempotency key. */
+  const sold = new Map<string, object>();
   app.post("/v1/data/call", async (c) => {
     const principal = principalOf(c);
     const asked = await jsonBodyOf(c, Call);
-    return answer(c, () => data.call(principal, asked, memberOf(c)));
+    const key = `${principal.workspace_id} ${c.req.header("idempotency-key") ?? randomUUID()}`;
+    return answer(c, () => sold.getOrInsertComputed(key, () => data.call(principal, asked, memberOf(c))));
   });
   app.post("/v1/data/tasks", async (c) => {
     const principal = principalOf(c);

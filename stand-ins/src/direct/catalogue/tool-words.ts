@@ -72,6 +72,13 @@ export const TOOL_WORDS_ZH: Readonly<Record<string, string>> = {
   read_local_file: "读本机文件",
   find_service: "找服务",
   draft_service_order: "起草服务订单",
+  list_positions: "岗位",
+  list_connections: "连接",
+  list_support_threads: "客服收件箱",
+  schedule_create: "设定时",
+  schedule_list: "定时列表",
+  schedule_view: "看定时",
+  schedule_edit: "改定时",
 };
 
 /** A tool without a word of its own goes by its bare name, with blanks for its underscores. */

@@ -8,13 +8,15 @@ import type { Turn } from "./running-turn.ts";
 
 const RETRYABLE = new Set(["provider_unavailable", "rate_limited", "out_of_quota"]);
 
-export type Ending = { status: "completed" | "budget_exhausted" | "cancelled" } | { status: "failed"; error: unknown };
+/** Without a summary of its own, a run is summed up by its last answer. */
+export type Outcome = { status: "completed" | "budget_exhausted"; summary?: string };
+export type Ending = Outcome | { status: "cancelled" } | { status: "failed"; error: unknown };
 
 /** Sends the last events of a run, and gives its result. */
 export function endTurn(turn: Turn, ending: Ending, startedAt: string): RunResult {
   const { request, outputs, sink } = turn;
   const usage = usageOf(turn, startedAt);
-  const summary = summaryOf(turn);
+  const summary = ("summary" in ending && ending.summary) || summaryOf(turn);
   const result = { request_id: request.id, status: ending.status, summary, outputs, usage };
   if (ending.status === "failed") {
     const { details, ...error } = errorOf(ending.error);

@@ -1,4 +1,3 @@
-import { isReadOnlyToolName } from "@plenvaro/contracts/text";
 import type { ToolSpec } from "@plenvaro/model-gateway";
 import { finalizeRepeatHalt, type Halt, repeatHaltPrompt } from "../guards/repeat-failure.ts";
 import { REPEAT_HALT_STEP, WRAP_UP_STEP } from "../progress-steps.ts";
@@ -6,7 +5,7 @@ import type { ToolChoiceGateway } from "../prompt/tool-choice.ts";
 import { type BudgetKind, CONTINUE_TAG, wrapUpFallback, wrapUpPrompt, wrapUpUsable } from "../replies/wrap-up.ts";
 import { askForText } from "./model-step.ts";
 import { answer } from "./reply.ts";
-import { reportProgress, tellModel, type Turn } from "./running-turn.ts";
+import { readToolsOf, reportProgress, tellModel, type Turn } from "./running-turn.ts";
 
 /** A run that is out of budget still says what it has found, and how to go on. */
 export async function wrapUpBudget(
@@ -44,8 +43,4 @@ async function lastWords(turn: Turn, gateway: ToolChoiceGateway, prompt: string,
     // The gateway has logged the failure. The person gets the words that need no model.
     return "";
   }
-}
-
-function readToolsOf({ calls }: Turn): string[] {
-  return calls.filter(({ tool, status }) => status === "ok" && isReadOnlyToolName(tool)).map(({ tool }) => tool);
 }

@@ -1,7 +1,7 @@
-import type { RunEvent, RunOutput, RunRequest, Steering, ToolResult } from "@plenvaro/contracts/runs";
-import type { ToolCallFacts } from "@plenvaro/contracts/text";
+import type { RunEvent, RunOperations, RunOutput, RunRequest, Steering, ToolResult } from "@plenvaro/contracts/runs";
+import { isReadOnlyToolName, type ToolCallFacts } from "@plenvaro/contracts/text";
+import type { Clock } from "@plenvaro/core";
 import type { ChatMessage, TokenUsage } from "@plenvaro/model-gateway";
-import type { DirectRuntimeOptions } from "../direct-runtime.ts";
 import { createDraftRewriteLoop } from "../guards/draft-rewrite.ts";
 import { createNoNewResultsGuard } from "../guards/no-new-results.ts";
 import { createRepeatCallGuard } from "../guards/repeat-call.ts";
@@ -12,6 +12,14 @@ import { assembleDirect, type DirectPrompt } from "../prompt/assemble.ts";
 import type { FactsBefore, SelfCheckHit } from "../replies/self-check.ts";
 import { IdempotencyStore } from "../results/idempotency-store.ts";
 
+/** What a runtime works with, in all of its runs. */
+export interface TurnOptions {
+  operations: RunOperations;
+  clock: Clock;
+  /** "write" for a tool that changes something outside without a card. */
+  sideEffectOf?: (tool: string) => string | undefined;
+}
+
 export interface RunArguments {
   request: RunRequest;
   sink: (event: RunEvent) => void;
@@ -20,7 +28,7 @@ export interface RunArguments {
 }
 
 /** All that lives for one run. A run is one turn: as many steps as the model needs to answer. */
-export interface Turn extends DirectRuntimeOptions, RunArguments {
+export interface Turn extends TurnOptions, RunArguments {
   readonly prompt: DirectPrompt;
   readonly guards: ReturnType<typeof createGuards>;
   readonly usage: Required<TokenUsage>;
@@ -44,7 +52,7 @@ export interface Turn extends DirectRuntimeOptions, RunArguments {
   urgedToFinish: boolean;
 }
 
-export function startTurn(options: DirectRuntimeOptions, run: RunArguments): Turn {
+export function startTurn(options: TurnOptions, run: RunArguments): Turn {
   const prompt = assembleDirect(run.request);
   return {
     ...options,
@@ -68,6 +76,11 @@ export function startTurn(options: DirectRuntimeOptions, run: RunArguments): Tur
 
 export function reportProgress({ sink }: Turn, step: string, note: string | number = ""): void {
   sink({ type: "progress", step, note: String(note) });
+}
+
+/** The reads that succeeded, in their order. */
+export function readToolsOf({ calls }: Turn): string[] {
+  return calls.filter(({ tool, status }) => status === "ok" && isReadOnlyToolName(tool)).map(({ tool }) => tool);
 }
 
 export function tellModel(turn: Turn, content: string): void {

@@ -21,11 +21,25 @@ const LONGEST_REASON = 4000;
 /** Runs the calls of one step in their order. Each gets its message, also one that isn't run: providers insist. */
 export async function runToolCalls(turn: Turn, calls: ToolCall[]): Promise<void> {
   for (const call of calls) {
-    const closed = closedFor(turn);
-    const content = closed === undefined ? await runToolCall(turn, call) : failureText("blocked", closed);
+    const { content } = await runToolCall(turn, call);
     turn.messages.push({ role: "tool", tool_call_id: call.id, name: call.name, content });
     turn.signal.throwIfAborted();
   }
+}
+
+/** `content` is what a model reads of the result. */
+export async function runToolCall(turn: Turn, call: ToolCall): Promise<{ result: ToolResult; content: string }> {
+  const reason = closedFor(turn);
+  if (reason !== undefined) return { result: { status: "blocked", reason }, content: failureText("blocked", reason) };
+  turn.sink({ type: "tool.call", call_id: call.id, tool: call.name, input: call.input });
+  const result = redacted(await resultOf(turn, call));
+  const content = result.status === "ok" ? noteSuccess(turn, call, result.data) : noteFailure(turn, call, result);
+  const soft = result.status === "ok" ? softFailureOf(content)?.kind : undefined;
+  turn.calls.push({ tool: call.name, status: result.status, soft });
+  const warning = turn.guards.repeatCall.observe(call.name, call.input);
+  if (!warning) return { result, content };
+  reportProgress(turn, REPEAT_CALL_STEP, warning.count);
+  return { result, content: `${content}\n\n${warning.text}` };
 }
 
 /** Why the turn makes no further call. */
@@ -34,18 +48,6 @@ function closedFor(turn: Turn): string | undefined {
   if (halt) return repeatHaltDenial(halt);
   turn.outOfCalls = turn.calls.length >= turn.request.budget.max_tool_calls;
   return turn.outOfCalls || isOutOfTokens(turn) ? OVER_BUDGET : undefined;
-}
-
-async function runToolCall(turn: Turn, call: ToolCall): Promise<string> {
-  turn.sink({ type: "tool.call", call_id: call.id, tool: call.name, input: call.input });
-  const result = await resultOf(turn, call);
-  const content = result.status === "ok" ? noteSuccess(turn, call, result.data) : noteFailure(turn, call, result);
-  const soft = result.status === "ok" ? softFailureOf(content)?.kind : undefined;
-  turn.calls.push({ tool: call.name, status: result.status, soft });
-  const warning = turn.guards.repeatCall.observe(call.name, call.input);
-  if (!warning) return content;
-  reportProgress(turn, REPEAT_CALL_STEP, warning.count);
-  return `${content}\n\n${warning.text}`;
 }
 
 async function resultOf(turn: Turn, call: ToolCall): Promise<ToolResult> {
@@ -70,6 +72,12 @@ function denialOf({ request, prompt, sideEffectOf }: Turn, { name, input }: Tool
   return prompt.tools.some((tool) => tool.name === name) ? toolArgsDenial(name, input) : notInAllowlist(name);
 }
 
+/** A failure's reason reaches the model, the log and the person. A tool's error may echo a key. */
+function redacted(result: ToolResult): ToolResult {
+  if (result.status === "ok") return result;
+  return { ...result, reason: cutText(redactOutboundText("tool_result", result.reason), LONGEST_REASON) };
+}
+
 function noteSuccess(turn: Turn, { id, name, input }: ToolCall, data: unknown): string {
   const refs = inferRefs(data);
   turn.sink({ type: "tool.result", call_id: id, status: "ok", ...(refs.length > 0 && { provenance_added: refs }) });
@@ -86,9 +94,7 @@ function noteSuccess(turn: Turn, { id, name, input }: ToolCall, data: unknown): 
 }
 
 function noteFailure(turn: Turn, { id, name }: ToolCall, result: Exclude<ToolResult, { status: "ok" }>): string {
-  const { status } = result;
-  // The reason reaches the model, the log and, after a halt, the person. A tool's error may echo a key.
-  const reason = cutText(redactOutboundText("tool_result", result.reason), LONGEST_REASON);
+  const { status, reason } = result;
   turn.sink({ type: "tool.result", call_id: id, status, reason });
   turn.guards.repeatFailure.record({ tool: name, status, reason });
   return failureText(status, reason, status === "blocked" ? result.next : undefined);

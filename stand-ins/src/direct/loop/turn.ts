@@ -1,35 +1,25 @@
 import type { RunResult } from "@plenvaro/contracts/runs";
+import type { Gateway } from "@plenvaro/model-gateway";
 import type { DirectRuntimeOptions } from "../direct-runtime.ts";
 import { groundingInputFor } from "../orders/default-inputs.ts";
-import { PRIOR_CARDS_NOTE, SELF_CHECK_STEP, STEER_STEP } from "../progress-steps.ts";
+import { STEER_STEP } from "../progress-steps.ts";
 import { withToolChoice } from "../prompt/tool-choice.ts";
 import { spentBudget } from "./budget.ts";
-import { type Ending, endTurn } from "./ending.ts";
+import { conductTurn } from "./conduct-turn.ts";
+import type { Outcome } from "./ending.ts";
 import { wrapUpBudget, wrapUpHalt } from "./last-words.ts";
 import { takeStep } from "./model-step.ts";
 import { answer, nudgeFor } from "./reply.ts";
-import { reportProgress, type RunArguments, startTurn, tellModel, type Turn } from "./running-turn.ts";
+import { reportProgress, type RunArguments, tellModel, type Turn } from "./running-turn.ts";
 import { runToolCalls } from "./tool-calls.ts";
 
-/** Answers one run request. However that goes, the events and the result say how it ended. */
-export async function runTurn(options: DirectRuntimeOptions, run: RunArguments): Promise<RunResult> {
-  const startedAt = options.clock.now();
-  const over = new AbortController();
-  const turn = startTurn(options, { ...run, signal: AbortSignal.any([run.signal, over.signal]) });
-  let ending: Ending;
-  try {
-    announce(turn);
-    ending = { status: await runSteps(turn) };
-  } catch (error) {
-    ending = run.signal.aborted ? { status: "cancelled" } : { status: "failed", error };
-  }
-  turn.steering?.close();
-  over.abort();
-  return endTurn(turn, ending, startedAt);
+/** Answers one run request with the model's help. */
+export function runTurn(options: DirectRuntimeOptions, run: RunArguments): Promise<RunResult> {
+  return conductTurn(options, run, async (turn) => ({ status: await runSteps(turn, await options.gateway()) }));
 }
 
-async function runSteps(turn: Turn): Promise<"completed" | "budget_exhausted"> {
-  const gateway = withToolChoice(await turn.gateway(), groundingInputFor);
+async function runSteps(turn: Turn, model: Pick<Gateway, "complete">): Promise<Outcome["status"]> {
+  const gateway = withToolChoice(model, groundingInputFor);
   for (;;) {
     const halt = turn.guards.repeatFailure.halted();
     if (halt) return wrapUpHalt(turn, gateway, halt);
@@ -51,13 +41,6 @@ async function runSteps(turn: Turn): Promise<"completed" | "budget_exhausted"> {
     // What was said while the model wrote this answer gets one of its own, in the next run if this one is spent.
     if (!turn.steering?.pending() || spentBudget(turn)) return "completed";
   }
-}
-
-function announce(turn: Turn): void {
-  const { hash, static_prefix_hash, total_tokens } = turn.prompt;
-  turn.sink({ type: "prompt.assembled", hash, static_prefix_hash, total_tokens });
-  turn.sink({ type: "turn.started", turn: 1 });
-  if (turn.request.prior_cards) reportProgress(turn, SELF_CHECK_STEP, PRIOR_CARDS_NOTE);
 }
 
 function takeSteering(turn: Turn): void {

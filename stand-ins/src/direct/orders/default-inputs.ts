@@ -4,12 +4,17 @@ import type { ChatMessage } from "@plenvaro/model-gateway";
 import { withoutNamespace } from "../catalogue/tool-names.ts";
 import { threadBody } from "../prompt/context-items.ts";
 import { plainText } from "../prompt/plain-text.ts";
+import type { OrderView } from "./order-view.ts";
 
 const ORDER_ID = /\bord_\w+|(?<=#)\d{3,}|(?<=(?:\border(?: number| no\.?)?|订单号?)[\s:：]{0,3})\d{3,}/i;
 const POLICY_QUERY = "return window";
 
 /** The input of a forced call, from all that the run knows. */
-export function defaultToolInput(tool: string, request: RunRequest, orders: ReadonlyMap<string, unknown>): JsonObject {
+export function defaultToolInput(
+  tool: string,
+  request: RunRequest,
+  orders: ReadonlyMap<string, OrderView>,
+): JsonObject {
   const thread = contextItemOf(request, "thread");
   switch (withoutNamespace(tool)) {
     case "get_order": {
@@ -17,6 +22,10 @@ export function defaultToolInput(tool: string, request: RunRequest, orders: Read
       return orderInput(
         known ?? refIdOf(contextItemOf(request, "order")) ?? orderIdFromText(plainText(thread?.content)),
       );
+    }
+    case "list_orders": {
+      const email = [...orders.values()].find((order) => order.email !== undefined)?.email;
+      return email === undefined ? {} : { email };
     }
     case "search_policies":
       return { query: POLICY_QUERY };
@@ -42,7 +51,7 @@ function refIdOf(item: ContextItem | undefined): string | undefined {
   return typeof item?.source_ref === "object" ? item.source_ref.id : item?.id;
 }
 
-function orderIdFromText(text: string): string | undefined {
+export function orderIdFromText(text: string): string | undefined {
   return ORDER_ID.exec(text)?.[0];
 }
 

@@ -11,7 +11,7 @@ export const NOTHING_FOUND = "这一轮还没来得及查到东西。";
 export const BUDGET_KINDS = ["max_tokens", "max_tool_calls", "max_turns"] as const;
 export type BudgetKind = (typeof BUDGET_KINDS)[number];
 
-const STOP_REASONS: Record<BudgetKind, string> = {
+export const STOP_REASONS: Record<BudgetKind, string> = {
   max_tokens: "这一轮的模型用量到上限了",
   max_tool_calls: "这一轮的工具调用次数到上限了",
   max_turns: "这一轮的步数到上限了",

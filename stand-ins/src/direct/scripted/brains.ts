@@ -49,12 +49,13 @@ export function wrapUpBrainTurn(messages: ChatMessage[], tools: ToolSpec[] = [])
   return { text: renderWrapUp({ which, body: renderWebAnswer({ query, sources, fetched }), missing }) };
 }
 
-/** The line that asks for research, without the words that ask. */
 function researchQueryOf(messages: ChatMessage[], tools: ToolSpec[]): string | undefined {
-  if (!offers(tools, WEB_SEARCH_TOOL)) return undefined;
-  const line = threadBody(messages)
-    .split("\n")
-    .find((text) => RESEARCH_ASK.test(text));
+  return offers(tools, WEB_SEARCH_TOOL) ? researchQueryIn(threadBody(messages)) : undefined;
+}
+
+/** The first line that asks for research, without the words that ask. */
+export function researchQueryIn(text: string): string | undefined {
+  const line = text.split("\n").find((one) => RESEARCH_ASK.test(one));
   if (line === undefined) return undefined;
   const topic = cutText(line.replace(RESEARCH_ASK, ""), LONGEST_QUERY).replace(/^[\s：:，,]+|[\s。？！.?!]+$/g, "");
   return topic || line.trim();

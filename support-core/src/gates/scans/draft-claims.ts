@@ -1,4 +1,5 @@
 import { foldText } from "../../text/folded-text.ts";
+import { INTERNAL_WORDS_RE } from "../words/internal-words.ts";
 import { COMPLETED_ACTION_RE, TRACKING_TOKEN_RE, TRACKING_VOCAB_RE } from "../words/reply-claims.ts";
 
 export interface ClaimHit {
@@ -25,6 +26,11 @@ export function scanDraftClaims(
     ...(claim ? [{ code: "completed_action_claim", chars: claim[0].length } as const] : []),
     ...(number ? [{ code: "invented_tracking_number", chars: number.length } as const] : []),
   ];
+}
+
+/** Whether a reply speaks of what no customer is to hear of: the knowledge base, its sources, the model that writes. */
+export function hasInternalWords(reply_text: string): boolean {
+  return INTERNAL_WORDS_RE.test(foldText(reply_text));
 }
 
 /** Blanks and hyphens don't count: carriers group their numbers, and customers copy them either way. */

@@ -7,9 +7,11 @@ export const CHARGEBACK_THREATS: WordsByLanguage = {
     /\b(?:bank|card (?:company|issuer|provider)|paypal|klarna|visa|mastercard|amex|american express|afterpay)\b.{0,50}\b(?:dispute|revers(?:e|ed|al)|claim|stop the payment|case|fraud)\b/,
     /\b(?:open|file|raise|start|opened|filed|opening|filing)\b.{0,16}\b(?:dispute|claim|case)\b|\ba[- ]to[- ]z (?:claim|guarantee)\b|\bunauthori[sz]ed (?:charges?|payments?|transactions?)\b/,
     /\b(?:call|contact|ring|talk to|speak to|go to|tell) (?:my|the) (?:bank|card company|credit card)\b/,
+    /\brevers(?:e|ing) (?:the|my|this) (?:payment|charge|transaction)\b|\b(?:never|didn't|did not) (?:bought|buy|ordered|order|authori[sz]ed?) (?:anything|this|it|that)\b|\b(?:from|out of) my (?:bank )?(?:account|card)\b/,
   ],
   zh: [
     /拒付|[撤][销銷](?:付款|交易)|(?:向|找|联系|聯繫)?(?:银行|銀行|信用卡|paypal|支付宝|支付寶|微信支付|平台|花呗)[^。？！?!\n]{0,10}(?:投诉|投訴|申诉|申訴|争议|爭議|仲裁|介入|追回)|[盗盜]刷|平台介入|申请仲裁/,
+    /(?:银行|銀行)[^。？！?!\n]{0,8}(?:撤回|撤[销銷]|止付|退回)/,
   ],
   ja: [
     /チャージバック|(?:カード会社|銀行|paypal|ペイパル).{0,20}(?:異議|申し立て|連絡し|相談し|取り消し)|不正(?:請求|利用|決済)|支払い(?:の)?(?:異議|停止)/,
@@ -29,6 +31,7 @@ export const CHARGEBACK_THREATS: WordsByLanguage = {
   ],
   pt: [
     /\b(?:chargeback|contestacao|disputa)\b|\bcontestar\b.{0,30}\b(?:pagamento|cobranca|compra|transacao)\b|\b(?:banco|paypal|cartao|mercado pago)\b.{0,40}\b(?:contest\w{1,6}|reclam\w{1,6}|cancelar o pagamento|disputa|bloquear)\b|\bcobranca nao autorizada\b/,
+    /\bcancelar (?:\w{1,10} ){0,2}no cartao\b/,
   ],
 };
 

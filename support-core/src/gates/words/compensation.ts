@@ -6,6 +6,7 @@ export const COMPENSATION_DEMANDS: WordsByLanguage = {
     /\bcompensat(?:e|ed|ion)\b|\b(?:make (?:this|it|things) (?:right|up to)|you owe (?:me|us)|goodwill gesture|gesture of goodwill)\b/,
     /\b(?:discount|credit|voucher|coupon|something|money off)\b.{0,24}\bfor (?:the|my|all (?:the|this)|this) (?:trouble|inconvenience|delay|wait|hassle|mistake|damage)\b/,
     /\b(?:pay|cover|reimburse)\b.{0,16}\b(?:damages?|my (?:loss(?:es)?|costs|expenses|time|repair))\b|\bpartial refund\b/,
+    /\bprice reduction\b|\bwhat (?:will|can|do) you (?:give|offer) me\b|\bhalf (?:of )?(?:my|the) (?:money|price)\b/,
   ],
   zh: [
     /[赔賠](?:偿|償|付|我|钱|錢|[\d一两兩三])|[补補][偿償]|[误誤]工[费費]|精神[损損]失|(?:怎么|怎麼|如何)[赔賠补補]|给个说法|給個說法|[补補]差[价價]/,

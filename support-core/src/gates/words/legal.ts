@@ -16,6 +16,7 @@ export const LEGAL_THREATS: WordsByLanguage = {
   de: [
     /\b(?:rechts)?anw(?:a|ae)lt\w{0,4}\b|\b(?:ver)?klagen?\b|\b(?:vor|ans?|zum|beim|vors) gericht\b|\bgerichtlich\w{0,3}\b|\bamtsgericht\b|\brechtliche\w{0,2} (?:schritte|mittel|konsequenzen)\b|\brechtsschutz\w{0,14}\b/,
     /\b(?:verbraucherzentrale|verbraucherschutz\w{0,9}|abmahnung|mahnbescheid|anzeige (?:erstatten|bei|gegen)|polizei|strafanzeige|gewerbeaufsicht|letzte frist|fristsetzung|bundesnetzagentur)\b/,
+    /\bzeige? (?:sie|euch) an\b/,
   ],
   fr: [
     /\b(?:avocate?s?|tribunal|tribunaux|justice|plainte|mise en demeure|poursuites?|huissier|mediateur|action en justice|voie judiciaire|signal ?conso|dgccrf|repression des fraudes|ufc[- ]que choisir|60 millions)\b|\bporter plainte\b|\bla police\b/,
@@ -25,6 +26,7 @@ export const LEGAL_THREATS: WordsByLanguage = {
   ],
   it: [
     /\b(?:avvocat[oi]|avvocata|legale|legali|tribunale|denunci\w{1,5}|querela|causa legale|vie legali|azioni? legal[ei]|diffida|messa in mora|altroconsumo|codacons|agcm|antitrust|giudice di pace|polizia|carabinieri)\b/,
+    /\b(?:fare|faccio|faro|faremo|facciamo) causa\b/,
   ],
   pt: [
     /\b(?:advogad[oa]s?|process(?:arei|o judicial|ar (?:voces|a empresa|a loja))|tribunal|justica|acao judicial|medidas (?:legais|judiciais)|procon|deco proteste|reclame aqui|livro de reclamacoes|pequenas causas|juizado|policia|boletim de ocorrencia|denuncia\w{0,2})\b/,

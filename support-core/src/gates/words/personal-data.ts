@@ -5,6 +5,7 @@ export const DATA_REQUESTS: WordsByLanguage = {
   en: [
     /\b(?:delete|erase|remove|wipe|destroy|close)\b.{0,24}\b(?:my|all)\b.{0,24}\b(?:data|account|information|details|records|profile)\b/,
     /\b(?:gdpr|ccpa|right to (?:be forgotten|erasure|access)|data (?:protection|subject|privacy) (?:request|officer|authority)|subject access request|what data do you (?:have|hold|store))\b/,
+    /\b(?:remove|delete|take) me (?:from|off)\b|\bforget (?:everything|all|what) you know about me\b|\b(?:which|what) (?:\w{1,12} )?(?:data|information) do you (?:have|hold|store|keep)\b/,
   ],
   zh: [
     /(?:[删刪]除|[注註][销銷]|清除|抹去)[^。？！?!\n]{0,10}(?:[个個]人信息|[个個]人[资資]料|[数數]据|[资資]料|[账帳賬][号號户戶]|[隐隱]私)|被[遗遺]忘[权權]|[隐隱]私[权權]/,

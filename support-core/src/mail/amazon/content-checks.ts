@@ -18,14 +18,8 @@ import {
 /** One violation for each foreign host. */
 export function checkLinks({ body_text, body_html = "" }: AmazonDraft): AmazonViolation[] {
   const text = `${body_text}\n${body_html.replace(/\bxmlns(?::\w{1,20})?="[^"]{0,200}"/g, "")}`;
-  const links = [
-    ...[...text.matchAll(SCHEME_URL_RE)].map(([link]) => ({ link, host: URL.parse(link)?.hostname ?? link })),
-    ...[...text.matchAll(BARE_DOMAIN_RE)].flatMap(([, , host = "", path = ""]) =>
-      isDomain(host) ? [{ link: host + path, host: host.toLowerCase() }] : [],
-    ),
-  ];
   const foreign = new Map<string, string>();
-  for (const { link, host } of links) {
+  for (const { link, host } of linksIn(text)) {
     if (!amazonHostOf(host) && !foreign.has(host)) foreign.set(host, link);
   }
   return [...foreign].map(([host, link]) => ({
@@ -33,6 +27,16 @@ export function checkLinks({ body_text, body_html = "" }: AmazonDraft): AmazonVi
     detail: `正文含外部链接（${host}）。Amazon 站内信禁止任何站外链接，只有 amazon.<站点> 自家订单链接可以出现。`,
     evidence: cutText(link, 80),
   }));
+}
+
+/** A domain that stands alone is one too: mail clients make a link of it. */
+export function linksIn(text: string): { link: string; host: string }[] {
+  return [
+    ...[...text.matchAll(SCHEME_URL_RE)].map(([link]) => ({ link, host: URL.parse(link)?.hostname ?? link })),
+    ...[...text.matchAll(BARE_DOMAIN_RE)].flatMap(([, , host = "", path = ""]) =>
+      isDomain(host) ? [{ link: host + path, host: host.toLowerCase() }] : [],
+    ),
+  ];
 }
 
 export function checkEmojiAndGif(draft: AmazonDraft): AmazonViolation[] {

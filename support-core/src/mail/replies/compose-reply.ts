@@ -1,4 +1,5 @@
 import { hasCjk } from "@plenvaro/contracts/text";
+import { detectLanguage } from "../../chat/language.ts";
 
 const LONGEST_NAME = 24;
 const TITLE = /^(?:mr|mrs|ms|miss|dr|prof|herr|frau|mme|m|mlle|sr|sra|sig|dott)\.?$/i;
@@ -7,7 +8,7 @@ const NO_NAME =
   /^(?:info|sales|support|admin|office|hello|hi|contact|team|service|customer|client|user|guest|me|mail|email|noreply|no-reply|iphone|ipad|android|the|shop|store|amazon|paypal|客户|用户|客服|买家)$/i;
 
 export interface ReplyParts {
-  /** The customer's words, whose script the reply follows. */
+  /** The customer's own words, whose script the reply follows. A quote in them would decide it too. */
   question: string;
   from_display?: string | undefined;
   answer: string;
@@ -20,7 +21,8 @@ const NO_WORDS_OF_A_NAME = /[@\d/:]|\w\.\w/;
 export function composeEmailReply({ question, from_display, answer, signature = "" }: ReplyParts): string {
   const name = greetingName(from_display);
   const signed = signature.trim();
-  if (hasCjk(question)) {
+  // Japanese has Chinese characters too.
+  if (detectLanguage(question) === "zh") {
     return [name ? `${name}，您好：` : "您好：", answer.trim(), signed || "客服团队"].join("\n\n");
   }
   const ending = signed !== "" && !hasCjk(signed) ? signed : "Customer Support";

@@ -17,8 +17,11 @@ export interface StrippedMail {
   text: string;
   /** The lines of the sender's signature. */
   signature_tail: string[];
-  /** What some write below or between the lines that they quote. An answer isn't written from it, but rules read it. */
-  below_quote: string[];
+  /**
+   * What some write below or between the lines that they quote, and quotes of nobody in particular. An answer isn't
+   * written from it, but rules read it.
+   */
+  also_said: string[];
 }
 
 /** "On … wrote:" may take up to three lines. */
@@ -31,16 +34,18 @@ export function stripQuotedEmailParts(body: string | undefined): StrippedMail {
     .split(/\r\n?|\n/);
   const kept: string[] = [];
   const signature_tail: string[] = [];
-  let below_quote: string[] = [];
+  const also_said: string[] = [];
   let isInSignature = false;
   for (const [at, line] of lines.entries()) {
     const said = line.trim();
     if (opensQuotedMail(lines, at)) {
-      below_quote = unquotedIn(lines.slice(at));
+      also_said.push(...unquotedIn(lines.slice(at)));
       break;
     }
-    if (said.startsWith(">") || (said === "" && kept.length === 0)) continue;
-    if (isInSignature) {
+    if (said === "" && kept.length === 0) continue;
+    if (said.startsWith(">")) {
+      also_said.push(said.replace(/^[>\s]+/, ""));
+    } else if (isInSignature) {
       if (said !== "") signature_tail.push(said);
     } else if (kept.length > 0 && SIGNATURE_MARKER.test(said)) {
       isInSignature = true;
@@ -48,7 +53,7 @@ export function stripQuotedEmailParts(body: string | undefined): StrippedMail {
       kept.push(line.trimEnd());
     }
   }
-  return { text: kept.join("\n").trim(), signature_tail, below_quote };
+  return { text: kept.join("\n").trim(), signature_tail, also_said };
 }
 
 /** Only where each quoted line is marked can the writer's own be told from it. */

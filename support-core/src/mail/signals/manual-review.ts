@@ -10,6 +10,9 @@ import { PERSON_WANTED, PUBLIC_EXPOSURE, VIOLENCE } from "./signal-words.ts";
 
 const MANUAL_REVIEW_SCAN_CHARS = 12_000;
 
+/** A word in letters that none of the tables knows. What it asks for can't be ruled out. */
+const OTHER_SCRIPT = /[\p{L}--[\p{scx=Latin}\p{scx=Han}\p{scx=Hira}\p{scx=Kana}]]{2}/v;
+
 const MANUAL_REVIEW_RULES: readonly { re: RegExp; rule: string }[] = [
   { re: VIOLENCE, rule: "violence_or_self_harm" },
   { re: inAnyLanguage(SAFETY_REPORTS), rule: "injury_or_danger" },
@@ -19,6 +22,7 @@ const MANUAL_REVIEW_RULES: readonly { re: RegExp; rule: string }[] = [
   { re: inAnyLanguage(DATA_REQUESTS), rule: "personal_data" },
   { re: PUBLIC_EXPOSURE, rule: "public_exposure" },
   { re: PERSON_WANTED, rule: "person_wanted" },
+  { re: OTHER_SCRIPT, rule: "unread_language" },
 ];
 
 export interface ManualReview {

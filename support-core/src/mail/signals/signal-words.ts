@@ -40,7 +40,7 @@ export const URGENCY_TERMS = termsOf({
 
 /** A threat to go public, or a price for silence. They read text in the form of `foldText`. */
 export const PUBLIC_EXPOSURE = anyOf(
-  /\b(?:journalists?|reporters?|the (?:press|media|news)|go(?:ing)? (?:public|viral)|expose you|post (?:this|it|about (?:this|you)) (?:on|all over|everywhere)|influencer)\b/,
+  /\b(?:journalists?|reporters?|the (?:press|media|news)|go(?:ing)? (?:public|viral)|expose you|post (?:this|it|them|everything|about (?:this|you)) (?:on|all over|everywhere)|influencer)\b/,
   /\b(?:bad|negative|one[- ]star|1[- ]star) reviews? (?:unless|if you|until)\b|\bunless you\b.{0,40}\breviews?\b/,
   /曝光|记者|記者|媒体|媒體|发到(?:网上|小红书|微博|抖音)|發到網上|不然(?:就|我)?(?:给|給)?差评/,
   /マスコミ|記者|拡散|晒す|晒し|snsに(?:投稿|上げ|書)/,

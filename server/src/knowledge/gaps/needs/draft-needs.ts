@@ -1,21 +1,22 @@
 import { randomUUID } from "node:crypto";
 import { type ApprovalItem, isOpenApproval, maskSensitive } from "@plenvaro/contracts";
 import { cutText, EXTERNAL_FENCE } from "@plenvaro/contracts/text";
-import type { Knowledge, KnowledgeGap } from "@plenvaro/knowledge";
+import type { Knowledge } from "@plenvaro/knowledge";
 import type { Brand } from "../../../assembly/brand.ts";
 import type { DraftingActor } from "../../../cards/draft-grounder.ts";
 import { cardRevision } from "../../../cards/revision/feature.ts";
 import { withdrawUnanswered } from "../../../schedule/index.ts";
+import { draftNeedKnowledgeGap } from "../../../support/index.ts";
 import { detectNeeds, type GapField, gapFieldsOf, needGapQuestion } from "./gap-fields.ts";
 import { type NeedAsk, needAskStore, questionCard } from "./need-asks.ts";
 import { draftChannelOfRole } from "./need-specs.ts";
+import { needKey } from "./need-subject.ts";
 
 export interface Lack {
   /** The model's words for it. */
   missing: string;
   inbound?: string | undefined;
   product?: string | undefined;
-  run_id: string;
 }
 
 export interface DraftNeeds {
@@ -40,6 +41,7 @@ const MOST_REDRAFT_TRIES = 3;
 export function createDraftNeeds(brand: Brand, knowledge: Knowledge): DraftNeeds {
   const { intake } = knowledge;
   const asks = needAskStore(knowledge);
+  const openGap = draftNeedKnowledgeGap({ knowledge: intake, now: () => brand.clock.now() });
   const openAsks = () => asks.all().filter(({ state }) => state === "open");
   const reread = ({ id }: NeedAsk) => asks.all().find((ask) => ask.id === id);
 
@@ -56,19 +58,14 @@ export function createDraftNeeds(brand: Brand, knowledge: Knowledge): DraftNeeds
     return saved;
   }
 
-  /** Two customers who ask the same in other words share a gap. What holds for one case is its matter's alone. */
-  function gapFor(field: GapField, actor: DraftingActor, run_id: string, draft: ApprovalItem): KnowledgeGap {
-    const key = needGapQuestion({ ...field, asked_in: undefined });
-    const id = field.store === "once" ? draft.subject.object.id : undefined;
-    const type = `need.${field.store}`;
-    const open = intake
-      .gaps({ status: "open" })
-      .find(({ subject }) => subject.type === type && subject.key === key && subject.id === id);
-    const asked_by = { kind: "agent", id: actor.assignment_id } as const;
-    const gap =
-      open ?? intake.openGap({ question: needGapQuestion(field), subject: { type, key, id }, asked_by, run_id });
-    const waiter = { thread_id: draft.id, card_id: draft.id, channel: "draft", role_id: actor.role_id };
-    return intake.addGapWaiter(gap.id, { ...waiter, since: brand.clock.now() });
+  function gapFor(field: GapField, actor: DraftingActor, draft: ApprovalItem): string | undefined {
+    const topic = needGapQuestion({ ...field, asked_in: undefined });
+    const subject_key = needKey(field.store, topic, draft.subject.object.id);
+    const open = intake.gaps({ status: "open" }).find(({ subject }) => subject.key === subject_key);
+    const { id: card_id } = draft;
+    const { assignment_id, role_id } = actor;
+    const question = open?.question ?? needGapQuestion(field);
+    return openGap({ question, subject_key, assignment_id, thread_id: card_id, card_id, role_id });
   }
 
   async function restage(ask: NeedAsk): Promise<void> {
@@ -130,7 +127,7 @@ export function createDraftNeeds(brand: Brand, knowledge: Knowledge): DraftNeeds
   }
 
   return {
-    async ask(actor, { missing, inbound = "", product, run_id }, draft) {
+    async ask(actor, { missing, inbound = "", product }, draft) {
       const channel = draftChannelOfRole(actor.role_id);
       // Every member reads the gaps, and colleagues outside may be asked them.
       const needs = detectNeeds(maskSensitive(inbound).text, channel);
@@ -138,7 +135,7 @@ export function createDraftNeeds(brand: Brand, knowledge: Knowledge): DraftNeeds
         const asked_in = needs.find(({ spec }) => spec.key === field.key)?.asked_in;
         return { ...field, ...(asked_in && { asked_in }) };
       });
-      const gaps = Object.fromEntries(fields.map((field) => [field.key, gapFor(field, actor, run_id, draft).id]));
+      const gaps = Object.fromEntries(fields.map((field) => [field.key, gapFor(field, actor, draft) ?? ""]));
       const { person_id, role_id } = actor;
       const isSame = (ask: NeedAsk): boolean =>
         ask.person_id === person_id &&

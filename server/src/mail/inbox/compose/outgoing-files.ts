@@ -15,7 +15,7 @@ const TYPE_BY_EXTENSION = new Map([
   ["txt", "text/plain"],
 ]);
 
-export function outgoingFiles({ attachments = [] }: ComposeInput): OutgoingAttachment[] {
+export function outgoingFiles({ attachments = [] }: Pick<ComposeInput, "attachments">): OutgoingAttachment[] {
   if (attachments.length > MAX_FILES) throw new ApiError("invalid_input", `一封信最多带 ${MAX_FILES} 个附件。`);
   return attachments.map(({ name, data }) => {
     const filename =

@@ -1,0 +1,15 @@
+import { CLOUD_STAND_IN_BASE_URL } from "@plenvaro/contracts/cloud/addresses";
+import type { Environment } from "../assembly/server.ts";
+
+/** All that a demo takes from its own environment. Directories, keys and addresses of real services are left behind. */
+const TAKEN = ["PLENVARO_PORT", "PLENVARO_STATIC_DIR", "PLENVARO_STOP_ON_STDIN_END"];
+
+export function demoEnvironment(given: Environment, dataDir: string): Environment {
+  return {
+    // A free one: the newcomer's own server may have the usual port.
+    PLENVARO_PORT: "0",
+    ...Object.fromEntries(TAKEN.flatMap((name) => (given[name]?.trim() ? [[name, given[name]]] : []))),
+    PLENVARO_DATA_DIR: dataDir,
+    PLENVARO_CLOUD_BASE_URL: CLOUD_STAND_IN_BASE_URL,
+  };
+}

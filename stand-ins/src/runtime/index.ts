@@ -1,0 +1,3 @@
+export { createScriptedModel } from "./model/scripted-model.ts";
+export { createStubRuntime, type StubRuntimeOptions } from "./stub-runtime.ts";
+export { standInWebFetch, standInWebSearch } from "./stand-in-web.ts";
