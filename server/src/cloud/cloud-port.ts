@@ -43,28 +43,33 @@ export interface CloudPortOptions {
   settings: () => JsonFile<CloudSettings>;
   /** After each successful look at the balance. */
   onBalance: (balance: object) => void;
+  /** Of the server. */
+  stopping: AbortSignal;
 }
 
-export function createCloud({ brand, settings, onBalance }: CloudPortOptions): CloudPort {
+export function createCloud({ brand, settings, onBalance, stopping }: CloudPortOptions): CloudPort {
   /** Of one link. Those who ask while the cloud hasn't answered yet share its answer. */
   let cached: { at: number; token: string | undefined; view: Promise<CreditsView> } | undefined;
   const linked = (): boolean => cloudLinkOf(brand) !== undefined;
+  const anyEnd = AbortSignal.any([stopping, brand.disposal]);
   const base = cloudBaseOf(brand.server);
   const account_url = base === undefined ? "" : `${base}/account`;
 
   async function call(path: string, init: CloudInit = {}): Promise<CloudAnswer> {
     const link = cloudLinkOf(brand);
     if (!link) return NOT_LINKED_ANSWER;
-    const { method, body, bytes, timeout_ms, caller = {}, idempotency_key } = init;
+    const { method, body, bytes, timeout_ms, caller, idempotency_key } = init;
+    const isFreeRead = [method, body, bytes, caller].every((given) => given === undefined);
     return cloudAnswer(link, path, {
       ...(method && { method }),
       ...(bytes ? { body: bytes } : { json: body }),
       ...(timeout_ms !== undefined && { timeoutMs: timeout_ms }),
       headers: {
-        ...cloudCallerHeaders(caller),
+        ...cloudCallerHeaders(caller ?? {}),
         ...(idempotency_key !== undefined && { "idempotency-key": idempotency_key }),
       },
-      signal: brand.disposal,
+      // What may buy something gets all the time that a stopping server has left.
+      signal: isFreeRead ? anyEnd : brand.disposal,
     });
   }
 

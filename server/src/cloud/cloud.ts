@@ -72,7 +72,8 @@ export async function createCloudModule(brand: Brand, shared: CloudShared): Prom
     return server.brands.forWorkspace(company_workspace_id).openJsonFile(CLOUD_SETTINGS_FILE, CLOUD_SETTINGS_FORM);
   }
 
-  const port = createCloud({ brand, settings: sourceSettings, onBalance: watchBalance(brand, settings) });
+  const { stopping } = shared;
+  const port = createCloud({ brand, settings: sourceSettings, onBalance: watchBalance(brand, settings), stopping });
   const account = createCloudAccount(brand, port);
   const meter = createDataCreditMeter(brand, store, settings);
   const service = new DataService({ cloud: port, meter, clock });
@@ -81,7 +82,7 @@ export async function createCloudModule(brand: Brand, shared: CloudShared): Prom
     () => settings.read().data_tasks,
     (data_tasks) => change({ data_tasks }),
   );
-  const dataDesk = { brand, service, ledger, results, stopping: shared.stopping };
+  const dataDesk = { brand, service, ledger, results, stopping };
   const search = new SearchDataService({
     cloud: port,
     secrets: brand.secrets,
