@@ -13,6 +13,8 @@ const NPM_PIN = {
 };
 const DEFAULT_REGISTRY = "https://registry.npmjs.org/";
 const DOWNLOAD_TIMEOUT_MS = 120_000;
+/** Some ten times what npm has. */
+const MOST_BYTES = 32 * 1024 * 1024;
 
 export interface NpmTarball {
   file: string;
@@ -25,9 +27,13 @@ export interface FindNpmOptions {
   directory: string;
   execPath?: string;
   platform?: NodeJS.Platform;
+  /** Names the registry and the proxy for a download. */
   env?: Variables;
-  fetchImpl?: typeof fetch;
+  signal?: AbortSignal | undefined;
 }
+
+/** One copy after the other: a second one would take the place of the first, which may be running by then. */
+let latest: Promise<unknown> = Promise.resolve();
 
 /** npm's command script, to be run by this runtime: one that is there, else a private copy. */
 export async function findNpm({
@@ -35,7 +41,7 @@ export async function findNpm({
   execPath = process.execPath,
   platform = process.platform,
   env = process.env,
-  fetchImpl = fetch,
+  signal,
 }: FindNpmOptions): Promise<string> {
   const own = bundledNpmCandidates(execPath, platform).find(existsSync);
   if (own) return own;
@@ -46,10 +52,14 @@ export async function findNpm({
   const { version, integrity } = packaged ?? NPM_PIN;
   const home = join(directory, `npm-${version}`);
   const script = join(home, NPM_SCRIPT);
-  if (existsSync(script)) return script;
-  const bytes = packaged ? await readFile(packaged.file) : await download(version, env, fetchImpl);
-  if (!matchesIntegrity(bytes, integrity)) throw new NpmRuntimeError("npm 包和它的校验值对不上", "bad_archive");
-  await installNpmTgz(bytes, home);
+  const turn = latest.then(async () => {
+    if (existsSync(script)) return;
+    const bytes = packaged ? await readFile(packaged.file) : await download(version, env, signal);
+    if (!matchesIntegrity(bytes, integrity)) throw new NpmRuntimeError("npm 包和它的校验值对不上", "bad_archive");
+    await installNpmTgz(bytes, home);
+  });
+  latest = turn.catch(() => undefined);
+  await turn;
   return script;
 }
 
@@ -104,11 +114,21 @@ function npmOnPath(env: Variables, platform: NodeJS.Platform): string | undefine
     .find(existsSync);
 }
 
-async function download(version: string, env: Variables, fetchImpl: typeof fetch): Promise<Uint8Array> {
+async function download(version: string, env: Variables, signal?: AbortSignal): Promise<Uint8Array> {
   const registry = env.npm_config_registry || DEFAULT_REGISTRY;
+  const { EnvHttpProxyAgent, fetch } = await import("undici");
+  const deadline = AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS);
   try {
     const url = new URL(`npm/-/npm-${version}.tgz`, registry.endsWith("/") ? registry : `${registry}/`);
-    const response = await fetchImpl(url, { signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS) });
+    const dispatcher = new EnvHttpProxyAgent({
+      httpProxy: env.HTTP_PROXY || env.http_proxy || "",
+      httpsProxy: env.HTTPS_PROXY || env.https_proxy || "",
+      noProxy: env.NO_PROXY || env.no_proxy || "",
+      maxResponseSize: MOST_BYTES,
+      // The connection ends with its one answer.
+      pipelining: 0,
+    });
+    const response = await fetch(url, { dispatcher, signal: signal ? AbortSignal.any([signal, deadline]) : deadline });
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
     return new Uint8Array(await response.arrayBuffer());
   } catch (cause) {

@@ -93,6 +93,9 @@ test("npm comes from beside the runtime, from its package, or from the registry,
   await assert.rejects(find({ npm_config_registry }), { code: "bad_archive" });
   assert.match(asked[0] ?? "", /^\/npm-mirror\/npm\/-\/npm-[\d.]+\.tgz$/);
   await assert.rejects(find({ npm_config_registry: "http://127.0.0.1:1" }), { code: "network" });
+  const proxied = { npm_config_registry: "http://registry.example", HTTP_PROXY: new URL(npm_config_registry).origin };
+  await assert.rejects(find(proxied), { code: "bad_archive" });
+  assert.match(asked.at(-1) ?? "", /^http:\/\/registry\.example\/npm\//);
 
   const own = join(directory, "runtime", "lib", "node_modules", "npm", "bin", "npm-cli.js");
   mkdirSync(dirname(own), { recursive: true });

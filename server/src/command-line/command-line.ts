@@ -1,6 +1,7 @@
-import { rm } from "node:fs/promises";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import type { CliJobView } from "@plenvaro/api/routes/upkeep/command-line-tools";
+import { cutText } from "@plenvaro/contracts/text";
 import { cliSessionEnv, type Variables } from "@plenvaro/core/command-line";
 import { childEnv } from "@quorvane-ai/kiv-subprocess";
 import { redactorOf, scrubOutput } from "../assembly/known-secrets.ts";
@@ -9,6 +10,7 @@ import { wayOut } from "../proxy/index.ts";
 import { downloadSource } from "../setup/download-source/feature.ts";
 import { TOOLS_DIRECTORY } from "../terminal/feature.ts";
 import { HOMES_DIRECTORY, LOGINS_FILE } from "./feature.ts";
+import { reasonIn } from "./jobs/failures.ts";
 import { installPackage, type PackageInstall } from "./jobs/install.ts";
 import type { JobOutcome } from "./jobs/job.ts";
 import { createPlatformCliRunner } from "./jobs/runner.ts";
@@ -39,6 +41,8 @@ export interface CommandLine {
   workEnv(tool: CliTool): Promise<Variables>;
 }
 
+const LONGEST_DETAIL = 300;
+
 export function openCommandLine(server: Server): CommandLine {
   const { env: settings, clock } = server;
   const { execPath } = process;
@@ -47,11 +51,7 @@ export function openCommandLine(server: Server): CommandLine {
   const homeOf = ({ id }: Pick<CliTool, "id">): string => join(server.pathOf(HOMES_DIRECTORY), id);
   const logins = new PlatformCliLoginStore(server.openJsonFile(LOGINS_FILE, LOGINS_FORM));
   const prober = createProber(() => performance.now());
-  const env = async (): Promise<Variables> => ({
-    ...childEnv(),
-    ...(await wayOut(settings)),
-    npm_config_registry: settings.npm_config_registry || server.shared(downloadSource).get().url,
-  });
+  const env = (): Promise<Variables> => server.shared(downloadSource).npmEnv();
   const cleaner = (): ((line: string) => string) => {
     const redact = redactorOf(server);
     return (line) => scrubOutput(line, redact);
@@ -76,18 +76,20 @@ export function openCommandLine(server: Server): CommandLine {
     start: (tool, action) => runner.start(tool, action, { onFinished: () => prober.forget(tool.id) }),
     cancel: (id) => runner.cancel(id),
     async logout(id) {
-      await runner.cancel(id);
-      await rm(homeOf({ id }), { recursive: true, force: true, maxRetries: 3 });
+      if (runner.job(id)?.action === "login") await runner.cancel(id);
+      // In one step, so that no new login begins in a directory that is being removed.
+      rmSync(homeOf({ id }), { recursive: true, force: true, maxRetries: 3 });
       logins.set(id);
     },
     invocation,
     async installPackage(install, signal) {
       if (toolsDir === undefined) return { phase: "failed", code: "permission" };
       const npmEnv = runEnv({}, await env(), { action: "install", execPath, toolsDir });
-      let last = "";
-      const progress = { signal, onPhase: () => undefined, onLine: (line: string) => void (last = line) };
+      const lines: string[] = [];
+      const progress = { signal, onPhase: () => undefined, onLine: (line: string) => void lines.push(line) };
       const outcome = await installPackage(install, { ...progress, toolsDir, execPath, env: npmEnv });
-      return outcome.phase === "failed" ? { detail: cleaner()(last), ...outcome } : outcome;
+      if (outcome.phase !== "failed") return outcome;
+      return { detail: cutText(cleaner()(reasonIn(lines)), LONGEST_DETAIL), ...outcome };
     },
     workEnv: async (tool) => ({ ...(await wayOut(settings)), ...versionEnv(tool, childEnv()) }),
   };

@@ -48,16 +48,19 @@ export function createOfficialPlugins(options: OfficialPluginsOptions): Official
   const { server, allowlist, backend, blockedReason, signal } = options;
   /** One change at a time: two decisions can come in at once. */
   let latest: Promise<unknown> = Promise.resolve();
+  /** Approved, and not made yet, by card. */
+  const applying = new Map<string, PendingChange>();
 
   const pendingChanges = (): PendingChange[] => {
     const state = [...OPEN_APPROVAL_STATES, "deferred"] as const;
     const cards = server.brands.ids().flatMap((id) => {
       return server.brands.forWorkspace(id).cards.list({ kind: PLUGIN_CARD, state });
     });
-    return cards.flatMap((card) => {
+    const proposed = cards.flatMap((card) => {
       const change = changeOf(card.payload);
       return change ? [{ ...change, approval_item_id: card.id }] : [];
     });
+    return [...proposed, ...applying.values()];
   };
 
   const view = (): OfficialPluginsView => {
@@ -71,10 +74,9 @@ export function createOfficialPlugins(options: OfficialPluginsOptions): Official
     throw new OfficialPluginError("not_allowlisted", blockedReason ?? "没有插件层");
   };
 
-  const apply = async (card: ApprovalItem): Promise<void> => {
-    const change = changeOf(finalPayload(card));
+  const apply = async (change: PendingChange, card: ApprovalItem): Promise<void> => {
     const layer = usable();
-    if (!change || layer.hasApplied(card.id)) return;
+    if (layer.hasApplied(card.id)) return;
     const owner = { person_id: card.decision?.by ?? "", workspace_id: server.startup.workspace_id };
     if (!holdsOwnerRole(server, owner)) {
       throw new OfficialPluginError("not_allowlisted", "只有这台服务器的主人能改官方插件");
@@ -87,23 +89,26 @@ export function createOfficialPlugins(options: OfficialPluginsOptions): Official
     await applyChange(plan, layer, card.id, signal);
   };
 
-  const settle = async (brand: Brand, decision: { id: string }, card: ApprovalItem): Promise<void> => {
-    const { id: approval_item_id } = card;
+  const settle = async (
+    change: PendingChange,
+    brand: Brand,
+    decision: { id: string },
+    card: ApprovalItem,
+  ): Promise<void> => {
+    const { action, name, approval_item_id } = change;
     const later = brand.events.read({ types: [CHANGED, REFUSED], since: decision.id });
     if (later.some(({ payload }) => isRecord(payload) && payload.approval_item_id === approval_item_id)) return;
-    const change = changeOf(finalPayload(card));
-    if (!change) return;
     const person = card.decision?.by ?? card.proposer.id;
     const actor = { kind: "person", id: person } as const;
     try {
-      await apply(card);
-      brand.events.append({ type: CHANGED, actor, payload: { ...change, approval_item_id } });
+      await apply(change, card);
     } catch (error) {
-      const { action, name } = change;
       const reason = error instanceof OfficialPluginError ? error.code : "failed";
       await tell(brand, person, card, `${VERBS[action]}没做成：${messageOf(error)}`);
       brand.events.append({ type: REFUSED, actor, payload: { action, name, reason, approval_item_id } });
+      return;
     }
+    brand.events.append({ type: CHANGED, actor, payload: { ...change } });
   };
 
   return {
@@ -131,8 +136,11 @@ export function createOfficialPlugins(options: OfficialPluginsOptions): Official
       return view();
     },
     followDecision(brand, decision, card) {
-      if (!isApprovedApproval(card)) return Promise.resolve();
-      const turn = latest.then(() => settle(brand, decision, card));
+      const found = isApprovedApproval(card) ? changeOf(finalPayload(card)) : undefined;
+      if (!found) return Promise.resolve();
+      const change = { ...found, approval_item_id: card.id };
+      applying.set(card.id, change);
+      const turn = latest.then(() => settle(change, brand, decision, card)).finally(() => applying.delete(card.id));
       // Whoever asked for the turn gets its failure.
       latest = turn.catch(() => undefined);
       return turn;

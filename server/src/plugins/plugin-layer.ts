@@ -77,8 +77,9 @@ export function openPluginLayer({ dir, file, commandLine }: LayerOptions): Plugi
       record(card_id, (plugins) => plugins.set(spec.name, spec.version));
     },
     async remove(name, card_id) {
-      record(card_id, (plugins) => plugins.delete(name));
+      // It counts as removed only when it is. After a crash, the same decision finishes this.
       await rm(directoryOf(name), { recursive: true, force: true, maxRetries: 3 });
+      record(card_id, (plugins) => plugins.delete(name));
     },
     hasApplied: (card_id) => file.read().last_card === card_id,
   };
@@ -94,9 +95,17 @@ function shippedVersion(name: string): string | undefined {
   }
 }
 
-/** npm has checked the archive against the registry's word. This checks that word against the reviewed one. */
+/**
+ * npm has checked the archive against the registry's word. This checks that word against the reviewed one, which also
+ * covers what the archive brings or pins. A dependency that the registry chose today was reviewed by nobody.
+ */
 function problemWithPackage(directory: string, { name, integrity }: PluginSpec): string | undefined {
   const lock: unknown = JSON.parse(readFileSync(join(directory, "package-lock.json"), "utf8"));
-  const installed = recordOf(recordOf(recordOf(lock).packages)[`node_modules/${name}`]);
-  return installed.integrity === integrity ? undefined : `${name} 和审过的那一份对不上`;
+  const { "": _, [`node_modules/${name}`]: plugin, ...others } = recordOf(recordOf(lock).packages);
+  const { integrity: found, hasShrinkwrap } = recordOf(plugin);
+  if (found !== integrity) return `${name} 和审过的那一份对不上`;
+  const isReviewed = ([path, entry]: [string, unknown]): boolean =>
+    path.startsWith(`node_modules/${name}/`) && (hasShrinkwrap === true || recordOf(entry).inBundle === true);
+  const unreviewed = Object.entries(others).find((entry) => !isReviewed(entry));
+  return unreviewed && `${name} 会带进没审过的包：${unreviewed[0].replace(/^.*node_modules\//, "")}`;
 }

@@ -1,11 +1,20 @@
 import assert from "node:assert/strict";
 import { existsSync, readFileSync, readdirSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { test } from "node:test";
 import type { CliToolView } from "@plenvaro/api/routes/upkeep/command-line-tools";
 import { commandLine } from "../../src/command-line/feature.ts";
 import { createShopifyTheme, defaultRun, SHOPIFY_CLI } from "../../src/command-line/index.ts";
-import { dataOf, type InProcessServer, type Scope, startTestServer, until } from "../../src/testing/index.ts";
+import {
+  dataOf,
+  type InProcessServer,
+  type Scope,
+  scratchDirectory,
+  startChildServer,
+  startTestServer,
+  until,
+} from "../../src/testing/index.ts";
+import { isAlive } from "./is-alive.ts";
 import { type NpmRegistry, startNpmRegistry } from "./npm-registry.ts";
 
 const PATH = "/v1/command-line-tools";
@@ -22,14 +31,6 @@ function finishedJob(server: InProcessServer) {
     const { job } = await shopifyOf(server);
     return job?.finished_at !== undefined && job;
   });
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
 }
 
 async function startWithRegistry(scope: Scope): Promise<{ server: InProcessServer; registry: NpmRegistry }> {
@@ -135,6 +136,8 @@ test("an installation that fails or is cancelled leaves the earlier copy, and sa
   registry.hold = true;
   await server.owner.post(`${SHOPIFY}/install`);
   await until(async () => (await shopifyOf(server)).job?.phase === "installing");
+  // Signing out is no reason to stop it.
+  assert.equal((await dataOf(server.owner.delete<CliToolView>(`${SHOPIFY}/login`))).job?.phase, "installing");
   const { job, installed } = await dataOf(server.owner.post<CliToolView>(`${SHOPIFY}/cancel`));
   assert.deepEqual([job?.phase, installed], ["cancelled", true]);
   const kept = readFileSync(join(server.dataDir, "tools/shopify/node_modules/@shopify/cli/package.json"), "utf8");
@@ -143,6 +146,19 @@ test("an installation that fails or is cancelled leaves the earlier copy, and sa
     readdirSync(join(server.dataDir, "tools")).filter((name) => name.endsWith(".part")),
     [],
   );
+});
+
+test("a login ends with a server that is killed", { skip: process.platform === "win32" }, async (t) => {
+  const bin = scratchDirectory(t);
+  const script = `#!/bin/sh\nexec node "${join(import.meta.dirname, "shopify-tool.mjs")}" "$@"\n`;
+  writeFileSync(join(bin, "shopify"), script, { mode: 0o755 });
+  const server = await startChildServer(t, { env: { PATH: [bin, process.env.PATH].join(delimiter) } });
+  await dataOf(server.owner.post(`${SHOPIFY}/login`));
+  const file = join(server.dataDir, "command-line", "shopify", "pids.json");
+  const pids = await until(() => existsSync(file) && (JSON.parse(readFileSync(file, "utf8")) as number[]));
+  assert.deepEqual(pids.map(isAlive), [true, true]);
+  await server.kill();
+  await until(() => !pids.some(isAlive));
 });
 
 test("a damaged record of logins is set aside and reported", async (t) => {

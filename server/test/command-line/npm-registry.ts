@@ -12,6 +12,7 @@ export interface PublishedPackage {
   version: string;
   bin?: Record<string, string>;
   scripts?: Record<string, string>;
+  dependencies?: Record<string, string>;
   /** Their texts, by path. */
   files: Record<string, string>;
 }

@@ -5,15 +5,16 @@ import { test } from "node:test";
 import { FixedClock } from "@plenvaro/kernel";
 import { NpmRuntimeError } from "@plenvaro/core/command-line";
 import { loginFailure, parseLoginLine } from "../../src/command-line/jobs/login-output.ts";
-import { npmFetchFailure, npmInstallFailure } from "../../src/command-line/jobs/failures.ts";
+import { npmFetchFailure, npmInstallFailure, reasonIn } from "../../src/command-line/jobs/failures.ts";
 import { createPlatformCliRunner } from "../../src/command-line/jobs/runner.ts";
 import { LOGINS_FORM, PlatformCliLoginStore } from "../../src/command-line/login-store.ts";
 import { cliInvocation, privateCliEntry } from "../../src/command-line/private-install.ts";
 import { runEnv } from "../../src/command-line/run-env.ts";
 import { askedFor } from "../../src/command-line/running/code-page.ts";
 import { runTool } from "../../src/command-line/running/run-tool.ts";
-import { SHOPIFY_CLI } from "../../src/command-line/tools.ts";
-import { scratchDirectory, START_TIME } from "../../src/testing/index.ts";
+import { type CliTool, SHOPIFY_CLI } from "../../src/command-line/tools.ts";
+import { scratchDirectory, START_TIME, until } from "../../src/testing/index.ts";
+import { isAlive } from "./is-alive.ts";
 
 test("what a login prints is read line by line, and a failed one has a reason", () => {
   const lines: [string, unknown][] = [
@@ -46,7 +47,14 @@ test("a failure of npm's is told apart by its cause", () => {
     [new Error("x", caused("ECONNREFUSED")), { code: "failed", detail: "ECONNREFUSED" }],
   ];
   for (const [error, failure] of cases) assert.deepEqual(npmFetchFailure(error), failure);
-  assert.equal(npmInstallFailure(["npm http fetch", "npm error code EAI_AGAIN", "npm error x"]), "network");
+  const output = [
+    "npm http fetch",
+    "npm error code EAI_AGAIN",
+    "npm error errno 1",
+    "npm error why",
+    "npm error A log",
+  ];
+  assert.deepEqual([npmInstallFailure(output), reasonIn(output)], ["network", "npm error why"]);
 });
 
 test("the private copy is run where it is whole, else the one on the PATH", () => {
@@ -116,12 +124,15 @@ test("a job that can't be done isn't begun, and each tool has its own", async (t
     message: "上一件还没做完",
   });
 
-  const finished = Promise.withResolvers<void>();
-  const missing = { ...sleeper, id: "b", bin: "no-such-tool", login_args };
-  runner.start(missing, "login", { onFinished: finished.resolve });
-  await finished.promise;
-  const { phase, code, log } = runner.job("b") ?? assert.fail();
-  assert.deepEqual([phase, code, log], ["failed", "failed", ["这台机器上没有 A，先装上"]]);
+  const finished = async (tool: CliTool) => {
+    await new Promise<void>((onFinished) => runner.start(tool, "login", { onFinished }));
+    return runner.job(tool.id) ?? assert.fail();
+  };
+  const missing = await finished({ ...sleeper, id: "b", bin: "no-such-tool", login_args });
+  assert.deepEqual([missing.phase, missing.code, missing.log], ["failed", "failed", ["这台机器上没有 A，先装上"]]);
+  // One that prints without end, and without a line break, is ended.
+  const flood = ["-e", "const text = 'x'.repeat(65536); for (;;) require('fs').writeSync(1, text)"];
+  assert.equal((await finished({ ...sleeper, id: "c", login_args: flood })).phase, "failed");
   await runner.cancel("a");
   assert.equal(runner.job("a")?.phase, "cancelled");
   assert.deepEqual(logins.confirmed, {});
@@ -139,12 +150,13 @@ test(
 );
 
 test(
-  "a program that a tool leaves behind doesn't hold up its end",
+  "a program that a tool leaves behind doesn't hold up its end, and ends with it",
   { skip: process.platform === "win32" },
   async () => {
     const env = { PATH: process.env.PATH };
-    const run = await runTool("sh", ["-c", "sleep 8 & echo done"], { env, timeoutMs: 5_000, maxBytes: 10 });
-    assert.deepEqual(run, { end: { how: "exited", code: 0 }, stdout: "done\n", stderr: "" });
+    const run = await runTool("sh", ["-c", "sleep 600 & echo $!"], { env, timeoutMs: 5_000, maxBytes: 10 });
+    assert.deepEqual([run.end, run.stderr], [{ how: "exited", code: 0 }, ""]);
+    await until(() => !isAlive(Number(run.stdout)));
     const chatty = await runTool("sh", ["-c", "while :; do echo more; done"], { env, timeoutMs: 60_000, maxBytes: 10 });
     assert.deepEqual([chatty.end.how, chatty.stdout], ["cancelled", "more\nmore\n"]);
   },

@@ -10,7 +10,15 @@ import type {
 } from "@plenvaro/api/routes/upkeep/official-plugins";
 import { addressedToHolder } from "../../src/schedule/index.ts";
 import { pluginView, summaryOf } from "../../src/plugins/plugin-view.ts";
-import { dataOf, type InProcessServer, scratchDirectory, startTestServer, until } from "../../src/testing/index.ts";
+import {
+  dataOf,
+  type InProcessServer,
+  scratchDirectory,
+  startChildServer,
+  startTestServer,
+  type TestServer,
+  until,
+} from "../../src/testing/index.ts";
 import { startNpmRegistry } from "../command-line/npm-registry.ts";
 
 const PATH = "/v1/official-plugins";
@@ -25,20 +33,20 @@ const spec = {
   network: false,
 } as const;
 
-async function pluginOf(server: InProcessServer): Promise<OfficialPluginView> {
+async function pluginOf(server: TestServer): Promise<OfficialPluginView> {
   const { plugins } = await dataOf(server.owner.get<OfficialPluginsView>(PATH));
   return plugins.find(({ name }) => name === NAME) ?? assert.fail("not listed");
 }
 
-const propose = (server: InProcessServer, action: PluginAction, name: string = NAME) =>
+const propose = (server: TestServer, action: PluginAction, name: string = NAME) =>
   server.owner.post(`${PATH}/changes`, { action, name });
 
-async function decide({ owner }: InProcessServer, id: string, action: string) {
+async function decide({ owner }: TestServer, id: string, action: string) {
   const { decision_token } = await dataOf(owner.get<CardView>(`/v1/approvals/${id}`));
   await dataOf(owner.post("/v1/approvals/decide-batch", { action, entries: [{ id, decision_token }] }));
 }
 
-async function change(server: InProcessServer, action: PluginAction): Promise<string> {
+async function change(server: TestServer, action: PluginAction): Promise<string> {
   await dataOf(propose(server, action));
   return (await pluginOf(server)).pending?.approval_item_id ?? assert.fail("no card");
 }
@@ -116,6 +124,38 @@ test("a plugin changes only through an approved card, in the reviewed version, a
   await until(async () => (await pluginOf(server)).state === "available");
   await until(() => readdirSync(layer).length === 0);
   assert.deepEqual(server.reports, []);
+});
+
+test("an approved change survives a kill, and brings no package that nobody reviewed", async (t) => {
+  const registry = await startNpmRegistry(t);
+  const files = { "index.js": "" };
+  await registry.publish({ name: "left-pad", version: "1.0.0", files });
+  const list = join(scratchDirectory(t), "plugins.json");
+  const integrity = await registry.publish({ name: NAME, version: "1.2.0", files });
+  writeFileSync(list, JSON.stringify([{ ...spec, integrity }]));
+  const server = await startChildServer(t, {
+    env: { npm_config_registry: registry.url, PLENVARO_OFFICIAL_PLUGINS: list },
+  });
+  registry.hold = true;
+  const card = await change(server, "install");
+  await decide(server, card, "approve");
+  const layer = join(server.dataDir, "official-plugins", "layer", "packages");
+  await until(() => existsSync(layer) && readdirSync(layer).length === 1);
+  assert.equal((await pluginOf(server)).state, "pending");
+  await server.kill();
+  registry.hold = false;
+  await server.restart();
+  const { payload } = await server.waitForEvent("official_plugin.changed");
+  assert.deepEqual(payload, { action: "install", name: NAME, version: "1.2.0", approval_item_id: card });
+  assert.equal((await pluginOf(server)).state, "installed");
+
+  const dependencies = { "left-pad": "^1.0.0" };
+  const dependent = await registry.publish({ name: NAME, version: "1.3.0", files, dependencies });
+  writeFileSync(list, JSON.stringify([{ ...spec, version: "1.3.0", integrity: dependent }]));
+  await server.restart();
+  await decide(server, await change(server, "upgrade"), "approve");
+  await server.waitForEvent("official_plugin.change_failed");
+  assert.equal((await pluginOf(server)).installed_version, "1.2.0");
 });
 
 test("an approval counts only when it is that of the server's owner", async (t) => {

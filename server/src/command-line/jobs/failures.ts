@@ -2,7 +2,11 @@ import { installFailureCode, type InstallFailureCode } from "@plenvaro/connect-a
 import { NpmRuntimeError } from "@plenvaro/core/command-line";
 import { netCauseOf } from "@plenvaro/model-gateway/net-cause";
 
-export const NETWORK_CODES = ["ENOTFOUND", "EAI_AGAIN", "ECONNRESET", "ECONNREFUSED", "ETIMEDOUT", "EPIPE"];
+export const NETWORK_CODES = [
+  ..."ENOTFOUND EAI_AGAIN ECONNRESET ECONNREFUSED ETIMEDOUT EPIPE EHOSTUNREACH ENETUNREACH".split(" "),
+  // npm's own: no answer in time, or one that can't be read.
+  ..."EIDLETIMEOUT FETCH_ERROR".split(" "),
+];
 
 export interface FetchFailure {
   code: InstallFailureCode;
@@ -24,6 +28,12 @@ export function npmFetchFailure(error: unknown): FetchFailure {
 export function npmInstallFailure(lines: readonly string[]): InstallFailureCode {
   const code = lines.map((line) => /npm error code (\w+)/.exec(line)?.[1]).find((found) => found !== undefined);
   return kindOf(code);
+}
+
+/** The one line that tells a person most: npm's own reason, before its codes, advice and the path of its log. */
+export function reasonIn(lines: readonly string[]): string {
+  const reason = lines.find((line) => /^npm error (?!code|errno|syscall)/.test(line));
+  return reason ?? lines.at(-1) ?? "";
 }
 
 function kindOf(code: string | undefined): InstallFailureCode {

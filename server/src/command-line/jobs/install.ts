@@ -1,10 +1,9 @@
+import { existsSync } from "node:fs";
 import { mkdir, rename, rm } from "node:fs/promises";
-import { dirname } from "node:path";
 import { findNpm, startTool, type Variables } from "@plenvaro/core/command-line";
 import { messageOf } from "@quorvane-ai/kiv-error";
 import { cliEntryIn, installDirOf } from "../private-install.ts";
-import { eachLine } from "../running/lines.ts";
-import { endOf } from "../running/tool-end.ts";
+import { followTool } from "../running/follow-tool.ts";
 import type { CliTool } from "../tools.ts";
 import { npmFetchFailure, npmInstallFailure } from "./failures.ts";
 import type { JobOutcome, JobProgress } from "./job.ts";
@@ -28,6 +27,14 @@ export interface PackageInstall {
 }
 
 const TIMEOUT_MS = 15 * 60_000;
+/** No script runs. All comes from the registry: what lies elsewhere has no integrity value, or is a link out of here. */
+const SAFE = [
+  "--ignore-scripts",
+  "--allow-git=none",
+  "--allow-remote=none",
+  "--allow-file=none",
+  "--allow-directory=none",
+];
 
 export function packageOf({ npm, npm_tag = "latest" }: Pick<CliTool, "npm" | "npm_tag">): string {
   return `${npm}@${npm_tag}`;
@@ -49,10 +56,10 @@ export function installTool(tool: CliTool, context: NpmContext & JobProgress): P
  */
 export async function installPackage(install: PackageInstall, context: NpmContext & JobProgress): Promise<JobOutcome> {
   const { directory, problemIn } = install;
-  const { signal, onLine } = context;
+  const { toolsDir, execPath, env, signal, onLine } = context;
   let npm: string;
   try {
-    npm = await npmFor(context);
+    npm = await findNpm({ directory: toolsDir, execPath, env, signal });
   } catch (error) {
     if (signal.aborted) return { phase: "cancelled" };
     onLine(messageOf(error));
@@ -70,19 +77,20 @@ export async function installPackage(install: PackageInstall, context: NpmContex
       onLine(problem);
       return { phase: "failed", code: "failed" };
     }
-    await mkdir(dirname(directory), { recursive: true });
-    await rm(directory, { recursive: true, force: true, maxRetries: 3 });
-    await rename(staging, directory);
+    await replaceBy(staging, directory);
     return { phase: "done" };
   } finally {
     await rm(staging, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined);
   }
 }
 
-function npmFor({ toolsDir, execPath, env, signal }: NpmContext & JobProgress): Promise<string> {
-  const fetchImpl: typeof fetch = (input, init) =>
-    fetch(input, { ...init, signal: AbortSignal.any([signal, ...(init?.signal ? [init.signal] : [])]) });
-  return findNpm({ directory: toolsDir, execPath, env, fetchImpl });
+/** Removing thousands of files takes a while, in which a server that is killed would leave neither copy. */
+async function replaceBy(staging: string, directory: string): Promise<void> {
+  const earlier = `${directory}.old`;
+  await rm(earlier, { recursive: true, force: true, maxRetries: 3 });
+  if (existsSync(directory)) await rename(directory, earlier);
+  await rename(staging, directory);
+  await rm(earlier, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined);
 }
 
 /** Gives nothing when npm has done it. */
@@ -95,14 +103,9 @@ async function runNpm(
   onPhase("installing");
   // A line for each download, and short pauses before it tries again: a person is watching.
   const patience = ["--loglevel=http", "--fetch-retry-mintimeout=1000", "--fetch-retry-factor=2"];
-  const args = ["install", "--prefix", staging, "--ignore-scripts", "--no-global", ...patience, ...options, spec];
+  const args = ["install", "--prefix", staging, "--no-global", ...SAFE, ...patience, ...options, spec];
   const child = startTool(execPath, [npm, ...args], { cwd: staging, env, stdio: ["ignore", "pipe", "pipe"] });
-  const lines: string[] = [];
-  eachLine(child, (line) => {
-    lines.push(line);
-    onLine(line);
-  });
-  const end = await endOf(child, { timeoutMs: TIMEOUT_MS, signal });
+  const { end, lines } = await followTool(child, { timeoutMs: TIMEOUT_MS, signal, onLine });
   if (end.how === "cancelled") return { phase: "cancelled" };
   if (end.how === "timeout") return { phase: "failed", code: "network" };
   const isDone = end.how === "exited" && end.code === 0;

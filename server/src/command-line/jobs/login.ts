@@ -1,8 +1,6 @@
-import { stripVTControlCharacters } from "node:util";
 import { startTool, type Variables } from "@plenvaro/core/command-line";
 import type { CliInvocation } from "../private-install.ts";
-import { eachLine } from "../running/lines.ts";
-import { endOf } from "../running/tool-end.ts";
+import { followTool } from "../running/follow-tool.ts";
 import type { CliTool } from "../tools.ts";
 import type { JobOutcome, JobProgress } from "./job.ts";
 import { ASKS_FOR_KEY, loginFailure, parseLoginLine, type LoginLine } from "./login-output.ts";
@@ -27,17 +25,18 @@ export async function signIn(
   const child = startTool(command, [...prefix, ...login_args], { cwd: home, env, stdio: ["pipe", "pipe", "pipe"] });
   // It may end without having read the key.
   child.stdin?.on("error", () => undefined);
-  const lines: string[] = [];
-  const read = (raw: string): void => {
-    const line = stripVTControlCharacters(raw);
-    lines.push(line);
+  const read = (line: string): void => {
     onLine(line);
     const seen = parseLoginLine(line);
     onLogin(seen);
     if (seen.pressKey) child.stdin?.write("\n");
   };
-  eachLine(child, read, { isPrompt: (unfinished) => ASKS_FOR_KEY.test(unfinished) });
-  const end = await endOf(child, { timeoutMs: TIMEOUT_MS, signal });
+  const { end, lines } = await followTool(child, {
+    timeoutMs: TIMEOUT_MS,
+    signal,
+    onLine: read,
+    isPrompt: (unfinished) => ASKS_FOR_KEY.test(unfinished),
+  });
   if (end.how === "exited" && end.code === 0) return { phase: "done" };
   if (end.how === "cancelled") return { phase: "cancelled" };
   if (end.how === "timeout") return { phase: "failed", code: "expired" };

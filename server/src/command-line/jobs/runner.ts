@@ -52,6 +52,12 @@ interface Job {
   finished: Promise<void>;
 }
 
+interface Plan {
+  /** For people to read. */
+  command: string;
+  work: (progress: JobProgress, view: CliJobView) => Promise<JobOutcome>;
+}
+
 const MOST_LINES = 200;
 const LONGEST_LINE = 500;
 const MAX_CONFIG_OUTPUT = 1024 * 1024;
@@ -60,12 +66,6 @@ const MAX_CONFIG_OUTPUT = 1024 * 1024;
 export function createPlatformCliRunner(options: CliRunnerOptions): PlatformCliRunner {
   const { toolsDir, homeOf, clock, logins, cleaner, execPath = process.execPath } = options;
   const jobs = new Map<string, Job>();
-
-  const commandOf = (tool: CliTool, action: CliJobView["action"]): string => {
-    if (action === "install") return `npm install --prefix "${installDirOf(toolsDir ?? "", tool)}" ${packageOf(tool)}`;
-    const [entry] = cliInvocation(toolsDir, execPath, tool).prefix;
-    return [tool.bin, ...(entry ? [`(${entry})`] : []), ...(tool.login_args ?? [])].join(" ");
-  };
 
   const install = async (tool: CliTool, directory: string, progress: JobProgress): Promise<JobOutcome> => {
     const env = runEnv(tool, await options.env(), { action: "install", execPath, toolsDir: directory });
@@ -100,18 +100,24 @@ export function createPlatformCliRunner(options: CliRunnerOptions): PlatformCliR
     return outcome;
   };
 
+  /** Throws for what can't be done here. */
+  const planOf = (tool: CliTool, action: CliJobView["action"]): Plan => {
+    if (action === "login") {
+      if (!tool.login_args?.length) throw new CliRunnerError("这个 CLI 不支持一键登录", "not_supported");
+      const [entry] = cliInvocation(toolsDir, execPath, tool).prefix;
+      const command = [tool.bin, ...(entry ? [`(${entry})`] : []), ...tool.login_args].join(" ");
+      return { command, work: (progress, view) => login(tool, view, progress) };
+    }
+    if (toolsDir === undefined) throw new CliRunnerError("没有数据目录，装不了", "unavailable");
+    const command = `npm install --prefix "${installDirOf(toolsDir, tool)}" ${packageOf(tool)}`;
+    return { command, work: (progress) => install(tool, toolsDir, progress) };
+  };
+
   return {
     start(tool, action, { onFinished } = {}) {
-      if (jobs.get(tool.id)?.view.finished_at === undefined && jobs.has(tool.id)) {
-        throw new CliRunnerError("上一件还没做完", "conflict");
-      }
-      if (action === "login" && !tool.login_args?.length) {
-        throw new CliRunnerError("这个 CLI 不支持一键登录", "not_supported");
-      }
-      if (action === "install" && toolsDir === undefined) {
-        throw new CliRunnerError("没有数据目录，装不了", "unavailable");
-      }
-      const command = commandOf(tool, action);
+      const before = jobs.get(tool.id);
+      if (before && before.view.finished_at === undefined) throw new CliRunnerError("上一件还没做完", "conflict");
+      const { command, work } = planOf(tool, action);
       const view: CliJobView = { action, phase: "preparing", started_at: clock.now(), command, log: [] };
       const cancelling = new AbortController();
       const clean = cleaner();
@@ -119,17 +125,10 @@ export function createPlatformCliRunner(options: CliRunnerOptions): PlatformCliR
         const cleaned = cutText(clean(line).trim(), LONGEST_LINE);
         if (cleaned !== "") view.log = [...view.log, cleaned].slice(-MOST_LINES);
       };
-      const progress = {
-        signal: cancelling.signal,
-        onLine,
-        onPhase: (phase: CliJobView["phase"]) => (view.phase = phase),
-      };
-      const work = async (): Promise<void> => {
+      const onPhase = (phase: CliJobView["phase"]): void => void (view.phase = phase);
+      const run = async (): Promise<void> => {
         try {
-          const outcome = await (action === "login"
-            ? login(tool, view, progress)
-            : install(tool, toolsDir ?? "", progress));
-          Object.assign(view, outcome);
+          Object.assign(view, await work({ signal: cancelling.signal, onLine, onPhase }, view));
         } catch (error) {
           onLine(messageOf(error));
           Object.assign(view, cancelling.signal.aborted ? { phase: "cancelled" } : { phase: "failed", code: "failed" });
@@ -137,7 +136,7 @@ export function createPlatformCliRunner(options: CliRunnerOptions): PlatformCliR
         view.finished_at = clock.now();
         onFinished?.();
       };
-      jobs.set(tool.id, { view, cancelling, finished: work() });
+      jobs.set(tool.id, { view, cancelling, finished: run() });
       return structuredClone(view);
     },
     job: (id) => structuredClone(jobs.get(id)?.view),

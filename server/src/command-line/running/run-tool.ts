@@ -1,14 +1,12 @@
 import type { Readable } from "node:stream";
 import { decodeConsoleText, startTool, type Variables } from "@plenvaro/core/command-line";
 import { consoleCodePage } from "./code-page.ts";
-import { endOf, type ToolEnd } from "./tool-end.ts";
+import { endOf, type Limits, type ToolEnd } from "./tool-end.ts";
 
-export interface RunOptions {
+export interface RunOptions extends Limits {
   /** It has to exist: a missing one looks like a missing program. */
   cwd?: string;
   env: Variables;
-  timeoutMs: number;
-  signal?: AbortSignal;
   /** Of each stream. A tool that prints more is ended. */
   maxBytes: number;
 }
@@ -23,13 +21,13 @@ export interface FinishedRun {
 export async function runTool(
   bin: string,
   args: readonly string[],
-  { maxBytes, timeoutMs, signal, cwd, env }: RunOptions,
+  { maxBytes, cwd, env, signal, ...limits }: RunOptions,
 ): Promise<FinishedRun> {
   const child = startTool(bin, args, { ...(cwd !== undefined && { cwd }), env, stdio: ["ignore", "pipe", "pipe"] });
   const overflow = new AbortController();
   const [stdout, stderr] = [child.stdout, child.stderr].map((stream) => collect(stream, maxBytes, overflow));
   const end = await endOf(child, {
-    timeoutMs,
+    ...limits,
     signal: AbortSignal.any([overflow.signal, ...(signal ? [signal] : [])]),
   });
   const codePage = await consoleCodePage();

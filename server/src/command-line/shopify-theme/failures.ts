@@ -6,7 +6,7 @@ import { ShopifyThemeError, type ShopifyThemeErrorCode } from "./theme-error.ts"
 /** The first that fits says why a command failed. */
 const CAUSES: readonly (readonly [RegExp, ShopifyThemeErrorCode, string])[] = [
   [
-    /log ?in|authori[sz]ation|unauthori[sz]ed|access token|\b401\b|\b403\b/i,
+    /\blog ?in\b|authori[sz]ation|unauthori[sz]ed|access token|\b401\b|\b403\b/i,
     "needs_login",
     "Shopify 不认这次的登录。重新登录 Shopify CLI，或者重新连接这家店，再试一次。",
   ],

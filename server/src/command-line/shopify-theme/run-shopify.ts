@@ -2,6 +2,7 @@ import { CliArgumentError, killTree, startTool, type Variables } from "@plenvaro
 import type { CliInvocation } from "../private-install.ts";
 import { eachLine } from "../running/lines.ts";
 import { runTool } from "../running/run-tool.ts";
+import { endOf, type ToolEnd } from "../running/tool-end.ts";
 import { SHOPIFY_CLI } from "../tools.ts";
 import { ShopifyThemeError } from "./theme-error.ts";
 
@@ -66,23 +67,26 @@ export function defaultSpawn(
     eachLine(child, (line) => {
       for (const callback of callbacks) callback(line);
     });
-    let overdue: NodeJS.Timeout | undefined;
+    const overdue = new AbortController();
+    let grace: NodeJS.Timeout | undefined;
     let hasEnded = false;
-    const done = new Promise<number>((resolve) => {
-      child.on("error", () => resolve(-1));
-      child.on("close", (code) => {
+    const codeOf = (end: ToolEnd): number => {
+      if (end.how === "missing") return -1;
+      // One that somebody else has ended has no exit code, and yet it failed.
+      return end.how === "exited" ? end.code : grace ? 0 : 1;
+    };
+    const done = endOf(child, { signal: overdue.signal })
+      .then(codeOf, () => -1)
+      .finally(() => {
         hasEnded = true;
-        clearTimeout(overdue);
-        // One that somebody else has ended has no exit code, and yet it failed.
-        resolve(overdue ? 0 : (code ?? 1));
+        clearTimeout(grace);
       });
-    });
     return {
       onLine: (callback) => void callbacks.push(callback),
       stop() {
         if (hasEnded) return;
         killTree(child);
-        overdue ??= setTimeout(() => killTree(child, { signal: "SIGKILL" }), STOP_GRACE_MS);
+        grace ??= setTimeout(() => overdue.abort(), STOP_GRACE_MS);
       },
       done,
     };

@@ -13,7 +13,7 @@ export async function runZud(
 ): Promise<{ stdout: string; code: number }> {
   const env = childEnv({ ZUD_AUTO_UPDATE: "off", ZUD_UPDATE_MANIFEST_URL: NO_UPDATE_MANIFEST });
   try {
-    const { end, stdout } = await runTool(zudPath, args, { env, timeoutMs, maxBytes: MAX_OUTPUT });
+    const { end, stdout } = await runTool(zudPath, args, { env, timeoutMs, maxBytes: MAX_OUTPUT, leavesDaemon: true });
     return { stdout, code: end.how === "exited" ? end.code : 1 };
   } catch {
     // A file that may not be started: callers read the code.
