@@ -31,8 +31,10 @@ process.exit();
 async function serve(): Promise<void> {
   let bound = 0;
   const runtime = createRuntime({ env: process.env, port: () => bound });
-  const answer = getRequestListener((request) => runtime.fetch(request));
-  const http = createServer((request, response) => void answer(request, response));
+  const answer = getRequestListener((request) => runtime.fetch(request), { overrideGlobalObjects: false });
+  // A connection that we end just as a write comes in would leave it open whether that was carried out.
+  const options = { keepAliveTimeoutBuffer: 30_000 };
+  const http = createServer(options, (request, response) => void answer(request, response));
   http.listen(Number(process.env.PLENVARO_OC_PORT ?? 0), "127.0.0.1");
   await once(http, "listening");
   bound = (http.address() as AddressInfo).port;

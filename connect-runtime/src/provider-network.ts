@@ -1,14 +1,25 @@
-import { createPublicConnector, HostRefusedError } from "@plenvaro/core";
-import { buildConnector, EnvHttpProxyAgent, fetch, type RequestInit, type Response } from "undici";
+import { createPublicConnector, HostRefusedError } from "@plenvaro/core/addresses";
+import { buildConnector, type Dispatcher, EnvHttpProxyAgent, request } from "undici";
 import { RuntimeError } from "./runtime-error.ts";
 import type { Settings } from "./settings.ts";
 
-export interface ProviderRequest extends Omit<RequestInit, "dispatcher" | "redirect" | "signal"> {
+export interface ProviderRequest {
+  method: Dispatcher.HttpMethod;
+  headers: Readonly<Record<string, string>>;
+  body?: string | Uint8Array;
   /** It changes something at the provider: without an answer, nobody knows whether it did. */
   writes: boolean;
 }
 
+export interface ProviderAnswer {
+  status: number;
+  type: string;
+  text: string;
+}
+
 const DEADLINE_MS = 60_000;
+const LARGEST_ANSWER = 100 * 1024 * 1024;
+const USER_AGENT = "plenvaro-connector";
 
 /** The way to the providers. It leads to public addresses only, through the machine's proxy where there is one. */
 export class ProviderNetwork {
@@ -37,11 +48,14 @@ export class ProviderNetwork {
   }
 
   /** An answer with a redirect is given as it is: the request carries a credential. */
-  async send(url: string, { writes, ...request }: ProviderRequest): Promise<Response> {
+  async send(url: string, { writes, headers, ...asked }: ProviderRequest): Promise<ProviderAnswer> {
     const dispatcher = writes ? this.writing : this.reading;
     const signal = AbortSignal.timeout(DEADLINE_MS);
     try {
-      return await fetch(this.addressOf(url), { ...request, dispatcher, redirect: "manual", signal });
+      const options = { ...asked, headers: { "user-agent": USER_AGENT, ...headers }, dispatcher, signal };
+      const answer = await request(this.addressOf(url), options);
+      const type = String(answer.headers["content-type"] ?? "");
+      return { status: answer.statusCode, type, text: await textOf(answer.body) };
     } catch (error) {
       throw noAnswer(error, writes);
     }
@@ -51,8 +65,8 @@ export class ProviderNetwork {
   async reach(url: string, patienceMs: number): Promise<string | undefined> {
     const signal = AbortSignal.timeout(patienceMs);
     try {
-      const answer = await fetch(this.addressOf(url), { dispatcher: this.reading, redirect: "manual", signal });
-      await answer.body?.cancel();
+      const { body } = await request(this.addressOf(url), { dispatcher: this.reading, signal });
+      await body.dump();
       return undefined;
     } catch (error) {
       const cause = rootOf(error) as NodeJS.ErrnoException;
@@ -63,6 +77,17 @@ export class ProviderNetwork {
   async close(): Promise<void> {
     await Promise.all([this.reading.destroy(), this.writing.destroy()]);
   }
+}
+
+async function textOf(body: AsyncIterable<Uint8Array>): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of body) {
+    chunks.push(chunk);
+    size += chunk.length;
+    if (size > LARGEST_ANSWER) throw new Error("the answer is too large");
+  }
+  return Buffer.concat(chunks).toString();
 }
 
 /** An answer that broke off is none. */
@@ -84,8 +109,10 @@ function rootOf(error: unknown): unknown {
   return cause === undefined ? error : rootOf(cause);
 }
 
+const SENT_NOTHING: ReadonlySet<string> = new Set(["UND_ERR_CONNECT_TIMEOUT", "UND_ERR_INVALID_ARG"]);
+
 function isBeforeSending(cause: unknown): boolean {
   if (cause instanceof HostRefusedError) return true;
   const { code, syscall } = (cause ?? {}) as NodeJS.ErrnoException;
-  return syscall === "connect" || syscall === "getaddrinfo" || code === "UND_ERR_CONNECT_TIMEOUT";
+  return syscall === "connect" || syscall === "getaddrinfo" || SENT_NOTHING.has(code ?? "");
 }

@@ -15,7 +15,7 @@ test("a provider's address leads to the public internet, or to where the machine
     const { trusted = "", origins = [] } = settings;
     const network = new ProviderNetwork({ trustedHosts: new Set([trusted]), origins: new Map(origins) });
     try {
-      return await (await network.send(`${address}/x`, { method: "POST", writes: true })).text();
+      return (await network.send(`${address}/x`, { method: "POST", headers: {}, writes: true })).text;
     } finally {
       await network.close();
     }

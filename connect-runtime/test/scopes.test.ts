@@ -110,12 +110,15 @@ test("credentials that are replaced while the old ones are refused stay good", a
   const id = await connectShop(runtime, shop, "x");
   const { token } = await tokenFor(runtime, id);
   shop.token = "the-next-token";
-  const { promise, resolve } = Promise.withResolvers<void>();
-  shopify.hold = promise;
+  const [refused, replaced] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  shopify.hold = () => {
+    refused.resolve();
+    return replaced.promise;
+  };
   const reading = runtime.execute("shopify.graphql", { query: "query { shop { name } }" }, { token });
-  while (shopify.hold) await new Promise((next) => setTimeout(next, 5));
+  await refused.promise;
   await connectShop(runtime, shop, "x");
-  resolve();
+  replaced.resolve();
   assert.equal((await reading).status, 200);
   assert.equal((await connectionsOf(runtime))[0]?.configured, true);
 });

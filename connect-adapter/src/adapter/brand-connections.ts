@@ -16,6 +16,9 @@ interface BrandConnectionsOptions {
   owners?: ConnectionOwners | undefined;
 }
 
+/** No provider is asked for it, and pages wait for it: a runtime that takes longer hangs. */
+const LISTING_TIMEOUT_MS = 10_000;
+
 /** The runtime's connections, as far as they are this brand's. */
 export class BrandConnections {
   private readonly options: BrandConnectionsOptions;
@@ -29,7 +32,8 @@ export class BrandConnections {
   async listConnections(refresh = false, settle = true): Promise<RuntimeConnection[]> {
     if (this.latest && !refresh) return this.latest;
     const { http, owners } = this.options;
-    const list = (await http.request<RuntimeConnection[]>("GET", "/api/connections", { auth: "admin" })).data ?? [];
+    const asked = { auth: "admin", timeoutMs: LISTING_TIMEOUT_MS } as const;
+    const list = (await http.request<RuntimeConnection[]>("GET", "/api/connections", asked)).data ?? [];
     this.latest = list;
     if (settle) this.settle(list);
     owners?.describe(

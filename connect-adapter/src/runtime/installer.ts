@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { type Clock, systemClock, writeJsonFile } from "@plenvaro/core";
-import { findNpm, startTool } from "@plenvaro/core/command-line";
+import { findNpm, startTool, type Variables } from "@plenvaro/core/command-line";
 import { childEnv } from "@quorvane-ai/kiv-subprocess";
 import { messageOf } from "@quorvane-ai/kiv-error";
 import { sleep } from "@quorvane-ai/kiv-util-values";
@@ -25,6 +25,8 @@ export interface InstallerOptions {
   layout: RuntimeLayout;
   /** The pinned release. Where the runtime's sources lie, it is packed first. */
   release: () => Promise<ConnectorRelease>;
+  /** Names the proxy and the registry that npm itself comes from, should it be missing. */
+  env?: () => Promise<Variables>;
   clock?: Clock;
   verify?: Verify;
   stopWaitMs?: number;
@@ -46,6 +48,7 @@ const LONGEST_DETAIL = 200;
 export function createRevevConnectorInstaller({
   layout,
   release: releaseOf,
+  env = async () => childEnv(),
   clock = systemClock,
   verify = defaultVerify(),
   stopWaitMs = 20_000,
@@ -79,7 +82,8 @@ export function createRevevConnectorInstaller({
       await mkdir(layout.root, { recursive: true, mode: 0o700 });
       await cp(release.directory, staging, { recursive: true });
       running.phase = "installing";
-      await installPackages(staging, layout, signal);
+      const npm = await findNpm({ directory: layout.root, env: await env(), signal });
+      await installPackages(npm, staging, layout, signal);
       running.fetched = running.total;
       running.phase = "verifying";
       const reason = await verify(staging);
@@ -107,10 +111,11 @@ export function createRevevConnectorInstaller({
       if (isBusy()) throw new LocalRuntimeError("已经在下载了", "conflict");
       if (isRemoving) throw new LocalRuntimeError("正在删除，删完再装", "busy");
       isPreparing = true;
+      // Packing can be cancelled as well.
+      cancelling = new AbortController();
       try {
         const release = await releaseOf();
         if (current()?.version === release.version) throw new LocalRuntimeError("这一版已经装好了", "conflict");
-        cancelling = new AbortController();
         const { version, packages: total } = release;
         job = { phase: "preparing", version, started_at: clock.now(), fetched: 0, total };
         void work(job, release, cancelling.signal);
@@ -157,8 +162,12 @@ async function stoppedSupervisor(layout: RuntimeLayout, patienceMs: number): Pro
 }
 
 /** npm checks each package against the lock file. Nothing in them is run. */
-async function installPackages(directory: string, layout: RuntimeLayout, signal: AbortSignal): Promise<void> {
-  const npm = await findNpm({ directory: layout.root });
+async function installPackages(
+  npm: string,
+  directory: string,
+  layout: RuntimeLayout,
+  signal: AbortSignal,
+): Promise<void> {
   const options = ["--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error", `--cache=${layout.npmCache}`];
   const child = startTool(process.execPath, [npm, "ci", "--offline", ...options], {
     cwd: directory,

@@ -9,6 +9,7 @@ import type { RuntimeLayout } from "./layout.ts";
 import {
   parseControlFile,
   parseCurrentFile,
+  parseSupervisorFile,
   readRuntimeFile,
   type SupervisorFile,
   type SupervisorState,
@@ -54,7 +55,11 @@ export class RuntimeSupervisor {
 
   start(): void {
     // A supervisor that was killed has left its last report.
-    if (existsSync(this.options.layout.supervisorFile)) this.report("stopped");
+    const last = readRuntimeFile(this.options.layout.supervisorFile, parseSupervisorFile);
+    if (last) {
+      this.port = last.port;
+      this.report("stopped");
+    }
     this.look = setInterval(() => this.follow(), LOOK_MS).unref();
     this.follow();
   }

@@ -1,14 +1,11 @@
 import { createLogRedactor } from "@plenvaro/contracts";
 import { recordOf, textOf } from "@plenvaro/contracts/lenient";
-import type { Response } from "undici";
 import type { Grants } from "../oauth/grants.ts";
 import type { ErrorCode } from "../protocol.ts";
-import { noAnswer, type ProviderNetwork } from "../provider-network.ts";
+import { noAnswer, type ProviderAnswer, type ProviderNetwork } from "../provider-network.ts";
 import type { Account, AccountRequest, Provider } from "../providers/provider.ts";
 import { RuntimeError } from "../runtime-error.ts";
 import type { Connection, Credentials } from "./connections.ts";
-
-const LARGEST_ANSWER = 100 * 1024 * 1024;
 
 /** A stored connection. Refused credentials are renewed once: the provider has done nothing with them. */
 export function accountOf(
@@ -44,7 +41,7 @@ export function requestsWith(provider: Provider, credentials: Credentials, netwo
       const { method = "GET", json, writes = method !== "GET" } = request;
       const body = json === undefined ? request.body : { type: "application/json", bytes: JSON.stringify(json) };
       const credentialHeaders = provider.headersFor(credentials);
-      const response = await network.send(withQuery(url, request.query), {
+      const answer = await network.send(withQuery(url, request.query), {
         method,
         headers: {
           accept: "application/json",
@@ -54,10 +51,11 @@ export function requestsWith(provider: Provider, credentials: Credentials, netwo
         ...(body && { body: body.bytes }),
         writes,
       });
-      const answer = await jsonOf(response, writes);
-      if (response.ok) return answer;
+      const isOk = answer.status >= 200 && answer.status < 300;
+      const said = jsonOf(answer, isOk, writes);
+      if (isOk) return said;
       const secrets = Object.values(credentialHeaders).map((value) => value.replace(/^Bearer /, ""));
-      throw refusal(provider, response.status, answer, { writes, mask: createLogRedactor(secrets) });
+      throw refusal(provider, answer.status, said, { writes, mask: createLogRedactor(secrets) });
     },
   };
 }
@@ -72,25 +70,13 @@ function withQuery(url: string, query: AccountRequest["query"] = {}): string {
   return target.href;
 }
 
-async function jsonOf(response: Response, writes: boolean): Promise<unknown> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  try {
-    for await (const chunk of response.body ?? []) {
-      chunks.push(chunk);
-      size += chunk.length;
-      if (size > LARGEST_ANSWER) throw new Error("the answer is too large");
-    }
-  } catch (error) {
-    throw noAnswer(error, writes);
-  }
-  const text = Buffer.concat(chunks).toString();
+function jsonOf({ text }: ProviderAnswer, isOk: boolean, writes: boolean): unknown {
   if (text === "") return undefined;
   try {
     return JSON.parse(text);
   } catch (error) {
     // An error page. Its status says enough.
-    if (!response.ok) return undefined;
+    if (!isOk) return undefined;
     if (writes) throw noAnswer(error, writes);
     throw new RuntimeError("provider_error", "对方的回答读不懂：也许是网络的登录页挡在了中间。");
   }

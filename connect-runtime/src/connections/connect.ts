@@ -1,7 +1,7 @@
 import { AuthorizationResponseError, generateRandomCodeVerifier, generateRandomState } from "oauth4webapi";
 import { AuthorizationServer } from "../oauth/authorization-server.ts";
 import type { Challenge, ConnectRequest, ConnectRequests } from "../oauth/connect-requests.ts";
-import type { ConnectInput, ConnectRequestView, FormInput } from "../protocol.ts";
+import type { ConnectInput, ConnectRequestView, ErrorCode, FormInput } from "../protocol.ts";
 import type { ProviderNetwork } from "../provider-network.ts";
 import { providerOf } from "../providers/index.ts";
 import type { Account, OAuthAuth, Provider } from "../providers/provider.ts";
@@ -16,6 +16,11 @@ export interface Connecting {
   clients: OAuthClients;
   network: ProviderNetwork;
 }
+
+/** The provider wasn't reached, or didn't answer. */
+const NO_EXCHANGE: ReadonlySet<ErrorCode> = new Set(["outcome_unknown", "provider_unreachable"]);
+/** With these the provider's page fails, and nobody has refused anything. */
+const PROVIDER_FAULTS: ReadonlySet<string> = new Set(["server_error", "temporarily_unavailable"]);
 
 export async function beginConnect(
   { connections, requests, clients, network }: Connecting,
@@ -124,8 +129,8 @@ function serverOf(
 }
 
 function failureOfAuthorization(error: unknown): RuntimeError {
-  if (error instanceof RuntimeError && error.code !== "outcome_unknown") return error;
-  if (error instanceof AuthorizationResponseError) {
+  if (error instanceof RuntimeError && !NO_EXCHANGE.has(error.code)) return error;
+  if (error instanceof AuthorizationResponseError && !PROVIDER_FAULTS.has(error.error)) {
     return new RuntimeError("access_denied", "授权没有通过：对方页面上选了拒绝，或者这个账号不能授权。");
   }
   // The library's errors may quote what the provider answered, tokens and all.

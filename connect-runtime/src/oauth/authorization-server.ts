@@ -107,16 +107,15 @@ export class AuthorizationServer {
     };
   }
 
-  private async send(url: string, { method = "GET", headers, body }: RequestInit): Promise<Response> {
+  private async send(url: string, { headers, body }: RequestInit): Promise<Response> {
     const form = body instanceof URLSearchParams ? body : new URLSearchParams();
     const isJson = this.auth.takesJson === true;
-    const answer = await this.network.send(url, {
-      method,
+    const { status, type, text } = await this.network.send(url, {
+      method: "POST",
       headers: { ...Object.fromEntries(new Headers(headers)), ...(isJson && { "content-type": UTF8_JSON }) },
       body: isJson ? JSON.stringify(Object.fromEntries(form)) : form.toString(),
       writes: true,
     });
-    // Only the type differs between the runtime's own class and the library's.
-    return answer as unknown as Response;
+    return new Response(text || null, { status, headers: { "content-type": type } });
   }
 }

@@ -37,13 +37,10 @@ export class Grants {
     const isSpent = (credentials.expiresMs ?? Infinity) - EARLY_MS <= Date.now();
     if (!isRefused && !isSpent) return credentials;
 
-    const running = this.refreshing.get(id) ?? this.refresh(connection, credentials);
+    const running =
+      this.refreshing.get(id) ?? this.refresh(connection, credentials).finally(() => this.refreshing.delete(id));
     this.refreshing.set(id, running);
-    try {
-      return await running;
-    } finally {
-      this.refreshing.delete(id);
-    }
+    return running;
   }
 
   /** The provider won't take these credentials again. */

@@ -1,4 +1,5 @@
 import { AssertionError } from "node:assert";
+import { ChannelError } from "@plenvaro/channels/delivery";
 import type { GmailStandIn } from "@plenvaro/channels/testing";
 import { recordOf, recordsOf, textOf, textsOf } from "@plenvaro/contracts/lenient";
 import { type Context, Hono } from "hono";
@@ -11,7 +12,8 @@ const MODIFY_SCOPE = "https://www.googleapis.com/auth/gmail.modify";
 export function gmailApi(google: GoogleStandIn): Hono {
   const app = new Hono();
   app.onError((error, context) => {
-    if (!(error instanceof AssertionError)) throw error;
+    // Of what Gmail doesn't know, and of a search that it can't read.
+    if (!(error instanceof AssertionError || error instanceof ChannelError)) throw error;
     return refuse(context, error.message.startsWith("no such message") ? 404 : 400, error.message);
   });
   app.use(async (context, next) => {
@@ -83,6 +85,7 @@ export function gmailApi(google: GoogleStandIn): Hono {
     const threadId = textOf(facts.threadId);
     const input = { raw: message.toString("base64url"), ...(threadId && { threadId }) };
     const sent = recordOf(await mailboxOf(context).run("gmail.send_message", input));
+    if (typeof next === "function") await next();
     if (next === "hang up") {
       const { incoming } = context.env as { incoming: { socket: { destroy(): void } } };
       incoming.socket.destroy();

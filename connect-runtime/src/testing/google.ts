@@ -35,8 +35,8 @@ export class GoogleStandIn {
   readonly secrets = new Set([GOOGLE_CLIENT.clientSecret]);
   /** By address. */
   readonly mailboxes = new Map<string, GmailStandIn>();
-  /** What the next send meets: it is taken and then hung up on, or fails with that status. */
-  nextSend: "hang up" | number | undefined;
+  /** What the next send meets: it is taken and then hung up on or answered late, or fails with that status. */
+  nextSend: "hang up" | (() => Promise<unknown>) | number | undefined;
   /** How often a mail was handed in, sent or not. */
   sends = 0;
   refreshes = 0;

@@ -33,8 +33,8 @@ export class ShopifyStandIn {
 
   /** How many tokens were given out. Each ends the one before. */
   trades = 0;
-  /** Holds the next answer back until it settles. What the answer says is decided before. */
-  hold: Promise<unknown> | undefined;
+  /** Called by the next request, whose answer is decided and waits for it. */
+  hold: (() => Promise<unknown>) | undefined;
 
   constructor(shops: readonly Shop[]) {
     this.shops = shops;
@@ -46,7 +46,7 @@ export class ShopifyStandIn {
       const shop = this.shops.find(({ token }) => token === context.req.header("x-shopify-access-token"));
       const { hold } = this;
       this.hold = undefined;
-      await hold;
+      await hold?.();
       if (!shop) return context.json({ errors: "[API] Invalid API key or access token (unrecognized login)" }, 401);
       const { query, variables } = recordOf(await context.req.json());
       this.documents.push({ shop: shop.domain, query: textOf(query), variables });

@@ -20,6 +20,7 @@ import {
 } from "@plenvaro/connect-adapter/runtime";
 import type { Environment, Server } from "../assembly/server.ts";
 import { wayOut } from "../proxy/index.ts";
+import { downloadSource } from "../setup/download-source/feature.ts";
 import { portPicker } from "./port.ts";
 import { connectorRelease } from "./release.ts";
 
@@ -72,7 +73,11 @@ export function openConnectorRuntime(server: Server): ConnectorRuntime {
   };
   const baseUrl = (): string => `http://127.0.0.1:${runningPort() ?? 0}`;
 
-  const installer = createRevevConnectorInstaller({ layout, release: () => connectorRelease(env, layout) });
+  const installer = createRevevConnectorInstaller({
+    layout,
+    release: () => connectorRelease(env, layout),
+    env: () => server.shared(downloadSource).npmEnv(),
+  });
   server.onStop(() => installer.cancel());
   const current = (): CurrentFile | undefined => readRuntimeFile(layout.currentFile, parseCurrentFile);
   let isSupervised = false;

@@ -2,7 +2,12 @@ import { once } from "node:events";
 import { createServer, type AddressInfo } from "node:net";
 import { DEFAULT_CONNECT_PORT } from "@plenvaro/connect-adapter/address";
 import { parseSupervisorFile, readRuntimeFile, type RuntimeLayout } from "@plenvaro/connect-adapter/runtime";
+import { sleep } from "@quorvane-ai/kiv-util-values";
 import type { Environment } from "../assembly/server.ts";
+
+/** A host whose server was killed finishes what it is doing, and has the port for that long. */
+const LEAVING_MS = 5_000;
+const LOOK_MS = 250;
 
 /**
  * The port is a part of the address that people register with the providers, so it stays the same as long as it can:
@@ -10,12 +15,22 @@ import type { Environment } from "../assembly/server.ts";
  */
 export function portPicker(env: Environment, { supervisorFile }: RuntimeLayout): () => Promise<number> {
   const given = Number(env.PLENVARO_CONNECT_PORT?.trim() || 0);
-  let last = readRuntimeFile(supervisorFile, parseSupervisorFile)?.port || DEFAULT_CONNECT_PORT;
+  let last = readRuntimeFile(supervisorFile, parseSupervisorFile)?.port;
   return async () => {
     if (given > 0) return given;
-    last = (await boundPort(last)) ?? (await boundPort(0)) ?? last;
+    const known = last ? await portOnceLeft(last) : await boundPort(DEFAULT_CONNECT_PORT);
+    last = known ?? (await boundPort(0)) ?? DEFAULT_CONNECT_PORT;
     return last;
   };
+}
+
+async function portOnceLeft(port: number): Promise<number | undefined> {
+  const giveUpAt = performance.now() + LEAVING_MS;
+  for (;;) {
+    const bound = await boundPort(port);
+    if (bound !== undefined || performance.now() >= giveUpAt) return bound;
+    await sleep(LOOK_MS);
+  }
 }
 
 /** Nothing when it is taken. */

@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
 import { globSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { test, type TestContext } from "node:test";
 import type { ConnectorRuntimeView } from "@plenvaro/api/routes/upkeep/connector-runtime";
@@ -8,6 +10,7 @@ import { packRelease } from "@plenvaro/connect-runtime/pack";
 import { GOOGLE_CLIENT, startGoogle, startRuntime, startShopify } from "@plenvaro/connect-runtime/testing";
 import { childEnv } from "@quorvane-ai/kiv-subprocess";
 import { connectorRuntime } from "../../src/connector-runtime/feature.ts";
+import { portPicker } from "../../src/connector-runtime/port.ts";
 import { dataOf, type InProcessServer, scratchDirectory, startTestServer, until } from "../../src/testing/index.ts";
 
 const PATH = "/v1/connector-runtime";
@@ -171,4 +174,15 @@ test("where the desktop shell supervises, the server installs and starts nothing
   shell.start();
   t.after(() => shell.stop());
   await inStatus(server, "ready");
+});
+
+test("the port that providers know is waited for while the last host leaves it", async (t) => {
+  const leaving = createServer();
+  await once(leaving.listen(0, "127.0.0.1"), "listening");
+  const { port } = leaving.address() as AddressInfo;
+  const supervisorFile = join(scratchDirectory(t), "supervisor.json");
+  writeFileSync(supervisorFile, JSON.stringify({ state: "running", port }));
+  const picked = portPicker({}, { ...localRuntimeLayout("/"), supervisorFile })();
+  setTimeout(() => leaving.close(), 300);
+  assert.equal(await picked, port);
 });

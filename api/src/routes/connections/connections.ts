@@ -38,6 +38,8 @@ const OAuthClientBody = z.object({
   requested_scopes: z.array(z.string().max(300)).max(50).optional(),
 });
 
+const humanOnly = "账号和密钥只能由自己人填";
+
 export function connectionRoutes(portOf: (actor: Actor) => Promise<ConnectionsPort>): Route[] {
   const { forPeople } = orgRouteKinds(portOf, "connections");
   return [
@@ -57,6 +59,7 @@ export function connectionRoutes(portOf: (actor: Actor) => Promise<ConnectionsPo
         path: "/v1/connections",
         operationId: "connectService",
         summary: "连一个服务：拿到授权页的地址，或者填表直接连上",
+        humanOnly,
         body: ConnectBody,
         returns: "{ connection } | { request_id, authorization_url, on_server_computer? } | { request_id, form }",
       },
@@ -90,6 +93,7 @@ export function connectionRoutes(portOf: (actor: Actor) => Promise<ConnectionsPo
         summary: "设一个服务的 OAuth 客户端，整台服务器共用；不给密钥就留着原来那个",
         tag: "connections",
         auth: "bearer",
+        humanOnly,
         body: OAuthClientBody,
         returns: "{ configured, callback_url? }",
       },

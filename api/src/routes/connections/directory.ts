@@ -113,6 +113,7 @@ export function directoryRoutes(portOf: (actor: Actor) => Promise<DirectoryPort>
         path: "/v1/mcp-servers",
         operationId: "addMcpServer",
         summary: "加一台 MCP 服务器，或换掉同名的那台；在本机运行命令的，只有服务器的主人能加",
+        humanOnly: "它能在这台机器上运行命令，只有主人自己能加",
         body: McpServerBody,
         status: 201,
         returns: "McpServerRow",

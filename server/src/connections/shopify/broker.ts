@@ -27,7 +27,7 @@ const RENEWAL_LEAD_MS = 15 * MINUTE_MS;
 export class ShopifyBroker {
   private readonly options: BrokerOptions;
   private readonly leaving = new Set<string>();
-  /** One after the other, so that no two shops choose the same alias, and no renewal undoes a newer client. */
+  /** One change after the other: no two shops choose the same alias, and no renewal undoes what came after it began. */
   private readonly turns = new ConcurrencyLimiter(1);
 
   constructor(options: BrokerOptions) {
@@ -38,11 +38,11 @@ export class ShopifyBroker {
     return this.options.file.read().shops.filter(({ connection_id }) => !this.leaving.has(connection_id));
   }
 
-  /** While a shop is being disconnected, nothing may take it for a lost one and make it anew. */
+  /** From now on nothing takes the shop for a lost one, or renews it. */
   async whileLeaving<Result>(connection_id: string, disconnect: () => Promise<Result>): Promise<Result> {
     this.leaving.add(connection_id);
     try {
-      return await disconnect();
+      return await this.turns.run(disconnect);
     } finally {
       this.leaving.delete(connection_id);
     }
