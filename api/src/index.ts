@@ -51,17 +51,16 @@ export {
   type TokenKind,
   type Workspace,
 } from "./identity/records.ts";
-export {
-  type BrandRow,
-  type BrandSession,
-  type CompanyDetails,
-  type MemberRow,
-  organizationRoutes,
-  type OrganizationsPort,
-  type OrganizationView,
-  type NewCompany,
+export type {
+  BrandRow,
+  BrandSession,
+  CompanyDetails,
+  MemberRow,
+  OrganizationsPort,
+  OrganizationView,
+  NewCompany,
 } from "./routes/organizations.ts";
-export { roleRoutes, type RolesPort, type RoleView } from "./routes/roles.ts";
+export type { RolesPort, RoleView } from "./routes/roles.ts";
 export type {
   ApprovalsPort,
   BatchEntryResult,
@@ -71,10 +70,10 @@ export type {
   PastCardsQuery,
   QueueQuery,
 } from "./routes/cards/approvals-port.ts";
-export { approvalRoutes } from "./routes/cards/approvals.ts";
-export { type CardExpiryPort, cardExpiryRoutes, type CardExpiryView } from "./routes/cards/card-expiry.ts";
+export type { CardExpiryPort, CardExpiryView } from "./routes/cards/card-expiry.ts";
 export type { CardCaller, Page, PageQuery } from "./routes/cards/card-requests.ts";
-export { changeRoutes, type ChangesPort } from "./routes/cards/changes.ts";
+export type { ChangesPort } from "./routes/cards/changes.ts";
+export { healthRoutes } from "./routes/health.ts";
 export { type EventStream, isEventStreamUpgrade, mountEventStream } from "./stream/mount-event-stream.ts";
 export {
   type ControlFrame,
@@ -111,13 +110,7 @@ export type {
   SubscriptionPort,
   SubscriptionView,
 } from "./routes/models/subscription.ts";
-export {
-  type MatterOpening,
-  matterRoutes,
-  type MattersPort,
-  type MattersQuery,
-  type MatterWords,
-} from "./routes/matters.ts";
+export type { MatterOpening, MattersPort, MattersQuery, MatterWords } from "./routes/matters.ts";
 export type {
   AssistantPort,
   AssistantState,
@@ -145,23 +138,13 @@ export type {
   TopicView,
   TurnFrame,
 } from "./routes/assistant/chat-views.ts";
-export {
-  type LiveRunView,
-  runLimitRoutes,
-  type RunLimitsPort,
-  runRoutes,
-  type RunsPort,
-  type RunStep,
-  type RunTimeLimits,
-} from "./routes/runs.ts";
+export type { LiveRunView, RunLimitsPort, RunsPort, RunStep, RunTimeLimits } from "./routes/runs.ts";
 export type { ImportsPort, ImportView } from "./routes/knowledge/imports-port.ts";
 export type { FactCardsPort, FactCardView, IntakePort } from "./routes/knowledge/knowledge-port.ts";
 export type { LayerName, LayerView, MemoryOriginView, MemoryPort } from "./routes/memory/memory-port.ts";
 export type { OrgDuplicateHit } from "./routes/org/guard-org-similar.ts";
 export type { EnglishFormInput, PlanInput, ProfileInput, SuggestInput } from "./routes/onboarding/onboarding-inputs.ts";
-export { type AssignInput, orgAssignmentRoutes } from "./routes/org/org-assignments.ts";
-export { orgPositionRoutes } from "./routes/org/org-positions.ts";
-export { orgRangeRoutes } from "./routes/org/org-ranges.ts";
+export type { AssignInput } from "./routes/org/org-assignments.ts";
 export type {
   AssignmentView,
   AutomationView,
@@ -173,26 +156,12 @@ export type {
   RoleDetailView,
 } from "./routes/org/org-views.ts";
 export type { DuplicateAck, NewProductLine, NewRangeGroup, OrgDuplicateQuery } from "./routes/org/range-inputs.ts";
-export { type ArchiveFilter, type ArchiveItem, type ArchivePort, archiveRoutes } from "./routes/work/archive.ts";
-export { calendarRoutes } from "./routes/work/calendar.ts";
-export {
-  type ColleagueRow,
-  type HandoffLists,
-  handoffRoutes,
-  type HandoffsPort,
-  type UsageRow,
-  type WorkExport,
-} from "./routes/work/handoffs.ts";
-export { matterChangeRoutes, type MatterChangesPort } from "./routes/work/matter-changes.ts";
+export type { ArchiveFilter, ArchiveItem, ArchivePort } from "./routes/work/archive.ts";
+export type { ColleagueRow, HandoffLists, HandoffsPort, UsageRow, WorkExport } from "./routes/work/handoffs.ts";
+export type { MatterChangesPort } from "./routes/work/matter-changes.ts";
 export type { CalendarLayer, HomeView, NewGoal, PlanningPort } from "./routes/work/planning-port.ts";
-export { planningRoutes } from "./routes/work/planning.ts";
-export {
-  workPreferenceRoutes,
-  type WorkPreferencesPort,
-  type WorkSettings,
-  WorkSettingsPatch,
-} from "./routes/work/preferences.ts";
-export { todoRoutes, type TodosPort } from "./routes/work/todos.ts";
+export type { WorkPreferencesPort, WorkSettings } from "./routes/work/preferences.ts";
+export type { TodosPort } from "./routes/work/todos.ts";
 export { expiryAfter, hasExpired, hashOfToken, isSameSecret, newId } from "./identity/secrets.ts";
 export type { AcceptedView, InvitationRequest, InvitationsPort, InvitationView } from "./routes/people/invitations.ts";
 export type { JoinLeft, JoinsPort, JoinView } from "./routes/people/joins.ts";
@@ -216,7 +185,7 @@ export type {
   OffboardStep,
 } from "./routes/people/offboarding.ts";
 export type { PolicyChange, PolicyPort, PolicyProposalView, PolicyView } from "./routes/people/policy.ts";
-export { personaRoutes, type PersonasPort } from "./routes/positions/personas.ts";
+export type { PersonasPort } from "./routes/positions/personas.ts";
 export type {
   BoardRow,
   HeldDuty,
@@ -227,32 +196,15 @@ export type {
   PositionSummary,
   ScopeSummary,
 } from "./routes/positions/position-views.ts";
-export {
-  type MatterMove,
-  type PositionOpening,
-  positionRoutes,
-  type PositionsPort,
-} from "./routes/positions/positions.ts";
-export { companyFactRoutes, type CompanyFactsPort, type FactSaved } from "./routes/company/company-facts.ts";
-export {
-  type CompanyInvitation,
-  type CompanyMembersPort,
-  companyMemberRoutes,
-} from "./routes/company/company-members.ts";
-export { type CompanyModePort, companyModeRoutes, type CompanyModeSetup } from "./routes/company/company-mode.ts";
+export type { MatterMove, PositionOpening, PositionsPort } from "./routes/positions/positions.ts";
+export type { CompanyFactsPort, FactSaved } from "./routes/company/company-facts.ts";
+export type { CompanyInvitation, CompanyMembersPort } from "./routes/company/company-members.ts";
+export type { CompanyModePort, CompanyModeSetup } from "./routes/company/company-mode.ts";
 export type { DuplicateDecision, DuplicatePairsPort } from "./routes/company/duplicate-pairs.ts";
-export {
-  type GrossMargin,
-  type GrossMarginEntry,
-  grossMarginRoutes,
-  type GrossMarginsPort,
-  isMarginPct,
-} from "./routes/company/gross-margins.ts";
-export { peerOfferRoutes, type PeerOffersPort, type PeerOfferView } from "./routes/company/peer-offers.ts";
+export type { GrossMargin, GrossMarginEntry, GrossMarginsPort } from "./routes/company/gross-margins.ts";
+export type { PeerOffersPort, PeerOfferView } from "./routes/company/peer-offers.ts";
 export type { AskedView, PersonRow, SecretaryPort } from "./routes/secretary.ts";
-export { dashboardRoutes } from "./routes/workstation/dashboard.ts";
 export { inboxTeamOf, type TeamInboxPort } from "./routes/workstation/inbox-team.ts";
-export { queueRoutes } from "./routes/workstation/queue.ts";
 export type {
   CardQueue,
   CardRow,

@@ -8,6 +8,7 @@ import { openStore } from "@plenvaro/core";
 import { createHalt, FixedClock, SqliteEventLog, type ModuleHealth } from "@plenvaro/kernel";
 import { createRoleStore, loadBundledRoles, ROLES_MIGRATIONS } from "@plenvaro/roles";
 import * as api from "../src/index.ts";
+import { serverRoutes } from "../src/routes/server.ts";
 
 export const SESSION_KEY = "the shell's key";
 export const START = "2026-03-01T08:00:00.000Z";
@@ -72,7 +73,8 @@ export function brandWithPeople(options: api.GatewayOptions = {}) {
 }
 
 /** The same behind the gateway, on a port of its own. */
-export async function startGateway(t: TestContext, routes: api.Route[] = [], options?: api.GatewayOptions) {
+export async function startGateway(t: TestContext, more: api.Route[] = [], options?: api.GatewayOptions) {
+  const routes = [...api.healthRoutes(), ...serverRoutes(), ...more];
   const brand = brandWithPeople(options);
   const responses = openStore(api.IDEMPOTENCY_FILE, api.IDEMPOTENCY_MIGRATIONS, { atRestKey: Buffer.alloc(32, 7) });
   const trace = api.createAsyncTraceScope();

@@ -147,7 +147,7 @@ test("a fixed segment wins over a parameter, and no route is claimed twice", asy
   const fixed = route(declare("GET /v1/cards/past"), (context) => ok(context, { past: true }));
   const { call, owner } = await startGateway(t, [whoAmI("GET /v1/cards/:id"), fixed]);
   assert.deepEqual((await call("GET /v1/cards/past", owner.headers)).data, { past: true });
-  for (const second of [whoAmI("GET /v1/cards/:card"), whoAmI("GET /v1/other", { operationId: "health" })]) {
+  for (const second of [whoAmI("GET /v1/cards/:card"), whoAmI("GET /v1/other", { operationId: "GETv1cardsid" })]) {
     assert.throws(() => collectRoutes([whoAmI("GET /v1/cards/:id"), second]), /claimed twice/);
   }
 });

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { collectRoutes, ok, remoteAssistVerdict, route } from "../src/index.ts";
+import { collectRoutes, healthRoutes, ok, remoteAssistVerdict, route } from "../src/index.ts";
+import { serverRoutes } from "../src/routes/server.ts";
 import { declare, SESSION_KEY, startGateway, type Answer } from "./gateway-kit.ts";
 
 const cookieOf = ({ headers }: Answer) => ({ Cookie: headers.getSetCookie()[0]?.split(";")[0] ?? "" });
@@ -116,7 +117,9 @@ test("a remote assistant can't sign in, decide or halt, however the path is spel
     declare("GET /v1/keys", { humanOnly: "secrets" }),
     declare("POST /v1/invitations/accept", { auth: "public" }),
   ].map((declaration) => route(declaration, (context) => ok(context, {})));
-  const declarations = collectRoutes(features).map(({ declaration }) => declaration);
+  const declarations = collectRoutes([...healthRoutes(), ...serverRoutes(), ...features]).map(
+    ({ declaration }) => declaration,
+  );
   const cases: [string, string, string | undefined][] = [
     ["GET", "/v1/health", undefined],
     ["GET", "/v1/me", undefined],

@@ -1,18 +1,7 @@
 import assert from "node:assert/strict";
 import { after, before, describe, test } from "node:test";
-import {
-  columnsQuery,
-  jsonEntries,
-  jsonExtract,
-  migrate,
-  openDriver,
-  openPostgresDriver,
-  openSqliteDriver,
-  schemaVersion,
-  SqlDriverError,
-  upsert,
-  type SqlDriver,
-} from "../src/index.ts";
+import { migrate, openSqliteDriver, schemaVersion, SqlDriverError, type SqlDriver } from "../src/index.ts";
+import { columnsQuery, jsonEntries, jsonExtract, openDriver, openPostgresDriver, upsert } from "../src/sql.ts";
 import { freePort, startTestPostgres, type TestPostgres } from "./postgres.ts";
 
 let server: TestPostgres;

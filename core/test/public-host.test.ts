@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { test } from "node:test";
 import { Agent, fetch } from "undici";
+import type { PublicHostOptions } from "../src/index.ts";
 import {
   checkPublicHost,
   clearDohCache,
@@ -12,8 +13,7 @@ import {
   isFakeIpAddress,
   isLocalOrInternalHostname,
   isPrivateAddress,
-  type PublicHostOptions,
-} from "../src/index.ts";
+} from "../src/addresses.ts";
 
 test("addresses are judged by what they are, in every spelling", () => {
   const inner = [

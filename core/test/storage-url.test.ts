@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { describeUrl } from "../src/index.ts";
+import { describeUrl } from "../src/sql.ts";
 
 test("a storage address tells the database and shows no login", () => {
   const cases: [url: string, dialect: string, display: string][] = [

@@ -11,12 +11,12 @@ import {
   RECORDS_SEALED_SPECS,
   RecordsSealer,
   SEALED_KEY,
-  unsealCopy,
   type Migration,
   type Store,
   type StoredRecords,
   type StoreOptions,
 } from "../src/index.ts";
+import { unsealCopy } from "../src/sql.ts";
 
 interface Card {
   id: string;

@@ -1,13 +1,8 @@
 import assert from "node:assert/strict";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
-import {
-  runSyncDbContract,
-  syncDbFromSqliteConnection,
-  type SqlRow,
-  type SyncDb,
-  type SyncStatement,
-} from "../src/index.ts";
+import { syncDbFromSqliteConnection, type SqlRow, type SyncDb, type SyncStatement } from "../src/index.ts";
+import { runSyncDbContract } from "../src/sql.ts";
 
 const open = (): SyncDb => syncDbFromSqliteConnection(new DatabaseSync(":memory:"));
 

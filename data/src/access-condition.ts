@@ -1,4 +1,5 @@
-import { jsonEntries, jsonExtract, type SqlDialect } from "@plenvaro/core";
+import type { SqlDialect } from "@plenvaro/core";
+import { jsonEntries, jsonExtract } from "@plenvaro/core/sql";
 import { holdsBrand, type Actor, type Grant } from "./access.ts";
 import { sensAtMost, SENSITIVITIES } from "./sensitivity.ts";
 

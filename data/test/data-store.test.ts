@@ -2,7 +2,8 @@ import assert from "node:assert/strict";
 import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, describe, test } from "node:test";
-import { openDriver, systemClock, type SqlDriver } from "@plenvaro/core";
+import { systemClock, type SqlDriver } from "@plenvaro/core";
+import { openDriver } from "@plenvaro/core/sql";
 import { startTestPostgres, type TestPostgres } from "@plenvaro/core/test-postgres";
 import {
   ERASED,

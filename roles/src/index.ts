@@ -1,3 +1,5 @@
+// Every start of the server loads what this file exports, other than types. What only some features need has an export
+// of its own, by subject.
 export type {
   Assignment,
   AssignmentFilter,
@@ -35,22 +37,9 @@ export {
   type WebLimits,
   webOf,
 } from "./documents/capabilities.ts";
-export {
-  applyPositionContent,
-  applyRoleContent,
-  bundledContentFiles,
-  checkContentFile,
-  checkRoleContent,
-  type ContentFile,
-  POSITION_CONTENT_FIELDS,
-  type PositionContent,
-  ROLE_CONTENT_FIELDS,
-  ROLE_CONTENT_SCHEMA,
-  type RoleContent,
-  roleContentOf,
-} from "./documents/content-files.ts";
+export type { ContentFile, PositionContent, RoleContent } from "./documents/content-files.ts";
 export { majorUpgradePath, ROLE_MAJOR_UPGRADES, type RoleMajorUpgrade } from "./documents/major-upgrades.ts";
-export { type PositionDuty, positionFromDocument, type PositionTemplate } from "./documents/position.ts";
+export type { PositionDuty, PositionTemplate } from "./documents/position.ts";
 export type {
   AutomationSpec,
   Grounding,
@@ -64,7 +53,6 @@ export type {
   ScopeRange,
   TaskExample,
 } from "./documents/role-definition.ts";
-export { roleFromDocument } from "./documents/role-from-document.ts";
 export {
   ASSISTANT_POSITION_ID,
   isDutyOf,
@@ -76,39 +64,10 @@ export {
   WORKSPACE_BASE_ROLES,
 } from "./documents/role-ids.ts";
 export { ROLES_MIGRATIONS } from "./migrations.ts";
-export {
-  type GeneratedPersonaEn,
-  loadGeneratedPersonaEn,
-  personaDigest,
-  withGeneratedEn,
-} from "./personas/generated-english.ts";
-export { houseRulesText } from "./personas/house-rules.ts";
-export {
-  checkAllPersonas,
-  checkGeneratedPersonaEn,
-  checkPersona,
-  checkPersonaEn,
-  checkZhPersona,
-} from "./personas/persona-checks.ts";
-export {
-  applyPersonaOverride,
-  applyPersonaSectionOverride,
-  type PersonaOverride,
-  type PersonaSectionChanges,
-  personaSectionDiff,
-  personaView,
-  type PersonaView,
-} from "./personas/persona-override.ts";
-export {
-  PERSONA_SECTION_IDS,
-  personaKey,
-  type PersonaLanguage,
-  type PersonaSubject,
-  personaTextIn,
-  splitPersonaSections,
-  withSections,
-} from "./personas/persona-text.ts";
-export { type BrandContext, personaSections, type PersonaSectionsInput } from "./personas/run-sections.ts";
+export type { GeneratedPersonaEn } from "./personas/generated-english.ts";
+export type { PersonaOverride, PersonaSectionChanges, PersonaView } from "./personas/persona-override.ts";
+export type { PersonaLanguage, PersonaSubject } from "./personas/persona-text.ts";
+export type { BrandContext, PersonaSectionsInput } from "./personas/run-sections.ts";
 export { assertOnlyTightens, mandateInForce, tighterOrEqual } from "./policy/mandates.ts";
 export type { AccessRequest } from "./policy/policy-engine.ts";
 export {
@@ -130,44 +89,12 @@ export { distinctRanges, rangeCoversRef, rangeKey, type RangeRef } from "./range
 export { type RangeVerdict, targetInRange } from "./ranges/target-in-range.ts";
 export { RoleError, type RoleErrorCode, RoleSchemaError } from "./role-error.ts";
 export { createRoleStore, type RoleStore, type RoleStoreOptions, type StaleMajor } from "./role-store.ts";
-export { classifyEntryIntent, type EntryIntent } from "./routing/entry-intent.ts";
-export { classifyEntryKind, type EntryCompletion, type EntryKind, parseEntryKind } from "./routing/entry-kind.ts";
-export {
-  FANOUT_NOTE_SUBJECT,
-  fanoutNoteCard,
-  type FanoutNoteCard,
-  type FanoutNoteContext,
-} from "./routing/fanout-note.ts";
-export {
-  FANOUT_MAX_ITEMS,
-  type FanoutDraft,
-  type FanoutItem,
-  type FanoutPosition,
-  MEETING_FLAG_ZH,
-  type MeetingDraft,
-  mentionedPositions,
-  resolveFanoutDraft,
-  resolveMeetingFanout,
-} from "./routing/fanout.ts";
-export {
-  MIN_PICKED_SCORE,
-  MIN_SEPARATION,
-  type RouteCandidate,
-  type RouteResult,
-  routeWithinPosition,
-  settleAlways,
-  settleCloseCall,
-  settleNoHit,
-} from "./routing/route-result.ts";
-export {
-  namedRole,
-  roleRouteTerms,
-  type RouteProfile,
-  routeProfileOf,
-  type RouteScore,
-  type RouteTerm,
-  scoreRouteRoles,
-} from "./routing/route-terms.ts";
+export type { EntryIntent } from "./routing/entry-intent.ts";
+export type { EntryCompletion, EntryKind } from "./routing/entry-kind.ts";
+export type { FanoutNoteCard, FanoutNoteContext } from "./routing/fanout-note.ts";
+export type { FanoutDraft, FanoutItem, FanoutPosition, MeetingDraft } from "./routing/fanout.ts";
+export type { RouteCandidate, RouteResult } from "./routing/route-result.ts";
+export type { RouteProfile, RouteScore, RouteTerm } from "./routing/route-terms.ts";
 export {
   createScopeManagerRouter,
   returnOnDowngrade,

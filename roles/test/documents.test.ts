@@ -3,7 +3,8 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { loadBundledRoles, MEMBER_ROLE_ID, OWNER_ROLE_ID, roleFromDocument, RoleSchemaError } from "../src/index.ts";
+import { loadBundledRoles, MEMBER_ROLE_ID, OWNER_ROLE_ID, RoleSchemaError } from "../src/index.ts";
+import { roleFromDocument } from "../src/documents/index.ts";
 
 const BARE = { id: "dtc.desk", version: "1.0.0", name: { zh: "前台", en: "Desk" }, description: "接待", domain: "dtc" };
 const SCOPE = { domain: "order", ops: ["read"], range: "own", max_sensitivity: "internal" };

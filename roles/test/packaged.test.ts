@@ -1,29 +1,33 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import {
-  applyPositionContent,
-  applyRoleContent,
   BUNDLED_ROLES,
-  bundledContentFiles,
   bundledPositionOfRole,
-  checkAllPersonas,
-  checkContentFile,
-  checkPersonaEn,
   dutiesWith,
   dutyHas,
   loadBundledPositions,
   loadBundledRoles,
-  loadGeneratedPersonaEn,
   majorUpgradePath,
   MEMBER_ROLE_ID,
+  webOf,
+} from "../src/index.ts";
+import {
+  applyPositionContent,
+  applyRoleContent,
+  bundledContentFiles,
+  checkContentFile,
+  ROLE_CONTENT_SCHEMA,
+  roleFromDocument,
+} from "../src/documents/index.ts";
+import {
+  checkAllPersonas,
+  checkPersonaEn,
+  loadGeneratedPersonaEn,
   personaDigest,
   personaKey,
   personaTextIn,
-  ROLE_CONTENT_SCHEMA,
-  roleFromDocument,
   splitPersonaSections,
-  webOf,
-} from "../src/index.ts";
+} from "../src/personas/index.ts";
 
 const roles = loadBundledRoles();
 const positions = loadBundledPositions();

@@ -13,7 +13,7 @@ import {
   personaView,
   splitPersonaSections,
   withGeneratedEn,
-} from "../src/index.ts";
+} from "../src/personas/index.ts";
 
 const zh = "前言\n身份：甲\n职责:乙，不是做法：这个\n做法：丙\n边界：丁\n语气：戊";
 const en = "Identity: a\nDuties: b\nMethod: c\nLimits: d\nTone: e";

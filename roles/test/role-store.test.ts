@@ -4,12 +4,12 @@ import type { JsonValue } from "@plenvaro/contracts";
 import { openStore } from "@plenvaro/core";
 import {
   createRoleStore,
-  roleFromDocument,
   ROLES_MIGRATIONS,
   type AccessRequest,
   type Assignment,
   type AssignmentInput,
 } from "../src/index.ts";
+import { roleFromDocument } from "../src/documents/index.ts";
 
 const NOW = "2026-03-02T08:00:00.000Z";
 const SHOP = { kind: "store", id: "shop-1" };

@@ -1,12 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { BUNDLED_ROLES, loadBundledPositions, type EntryCompletion } from "../src/index.ts";
 import {
-  BUNDLED_ROLES,
   classifyEntryIntent,
   classifyEntryKind,
   FANOUT_MAX_ITEMS,
   fanoutNoteCard,
-  loadBundledPositions,
   mentionedPositions,
   resolveMeetingFanout,
   routeProfileOf,
@@ -14,8 +13,7 @@ import {
   settleAlways,
   settleCloseCall,
   settleNoHit,
-  type EntryCompletion,
-} from "../src/index.ts";
+} from "../src/routing/index.ts";
 
 const positions = loadBundledPositions().map(({ id, name, aliases, roles }) => ({
   id,

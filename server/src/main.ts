@@ -30,7 +30,7 @@ async function run(args: string[]): Promise<number> {
       const { importPackage } = await import("./program/import-package.ts");
       await importPackage(process.env, pkg, args.includes("--force"));
     } else if (command === "demo") {
-      const { runDemo } = await import("./demo/run-demo.ts");
+      const { runDemo } = await import("./demo/index.ts");
       await runDemo(process.env);
     } else await serve(process.env);
     return 0;

@@ -1,4 +1,4 @@
-import { HostRefusedError } from "@plenvaro/core";
+import { HostRefusedError } from "@plenvaro/core/addresses";
 import { causeCodeOf, type FailureKind, failureKindOf, sayStatus } from "./read-failures.ts";
 
 /** For addresses from outside, one from `createPublicFetch`. */

@@ -1,4 +1,5 @@
-import { createPublicConnector, type PublicHostOptions } from "@plenvaro/core";
+import type { PublicHostOptions } from "@plenvaro/core";
+import { createPublicConnector } from "@plenvaro/core/addresses";
 import type { Agent } from "undici";
 import type { PageFetch } from "./fetch-page.ts";
 

@@ -4,7 +4,6 @@ import { ApiError, normalizeError } from "./api-error.ts";
 import { authenticateCaller } from "./authentication.ts";
 import { failure } from "./envelopes.ts";
 import type { GatewayDeps } from "./gateway-deps.ts";
-import { openApiDocument } from "./open-api.ts";
 import { bodyBytes, limitBody, MAX_BODY_BYTES } from "./request-body.ts";
 import { assignmentOf, namedAssignment, type GatewayEnv } from "./request-context.ts";
 import { collectRoutes } from "./route-table.ts";
@@ -15,7 +14,6 @@ export type GatewayApp = Hono<GatewayEnv>;
 
 export interface GatewaySetup {
   deps: GatewayDeps;
-  /** Those of the features. The server's own are added here. */
   routes: readonly Route[];
   /** One for all gateways of a server: it knows which keys are being answered. */
   requests: IdempotentRequests;
@@ -40,7 +38,10 @@ export function createGateway({ deps, routes, requests, trace }: GatewaySetup): 
     app.on(method, path, (context) => answering(context, deps, () => serve(context, route, deps, requests)));
   }
   let document: object | undefined;
-  app.get("/openapi.json", (context) => context.json((document ??= openApiDocument(table, deps.options))));
+  app.get("/openapi.json", async (context) => {
+    const { openApiDocument } = await import("./open-api.ts");
+    return context.json((document ??= openApiDocument(table, deps.options)));
+  });
   // Reached only past the table, by what is mounted later. Much of that is open to strangers.
   app.on(["POST", "PUT", "PATCH", "DELETE"], "*", async (context, next) => {
     await limitBody(context, MAX_BODY_BYTES);

@@ -1,16 +1,10 @@
-import { eventRoutes } from "../routes/events.ts";
-import { haltRoutes } from "../routes/halt.ts";
-import { healthRoutes } from "../routes/health.ts";
-import { sessionRoutes } from "../routes/session.ts";
-import { signInRoutes } from "../routes/sign-in.ts";
 import type { Route } from "./route.ts";
 
 /**
- * The server's own routes and those of its features, in the order in which they are tried: a fixed segment before a
- * parameter in its place, so that "/cards/:id" can't swallow "/cards/past", whichever feature came first.
+ * The routes in the order in which they are tried: a fixed segment before a parameter in its place, so that "/cards/:id"
+ * can't swallow "/cards/past", whichever feature came first.
  */
-export function collectRoutes(featureRoutes: readonly Route[]): Route[] {
-  const routes = [healthRoutes(), signInRoutes(), sessionRoutes(), haltRoutes(), eventRoutes(), featureRoutes].flat();
+export function collectRoutes(routes: readonly Route[]): Route[] {
   assertDistinct(routes);
   // Not `localeCompare`, whose first call loads the collation tables.
   const byPrecedence = Map.groupBy(routes, precedenceOf);

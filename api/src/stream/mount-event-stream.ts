@@ -6,7 +6,7 @@ import { authenticateCaller } from "../gateway/authentication.ts";
 import { failureEnvelope } from "../gateway/envelopes.ts";
 import { newTraceId } from "../gateway/trace-scope.ts";
 import { parseSubprotocols, streamOptionsOf, WS_PATH } from "./protocol.ts";
-import { WsSession, type SessionDeps } from "./ws-session.ts";
+import type { SessionDeps, WsSession } from "./ws-session.ts";
 
 export interface EventStream {
   /** Takes no more upgrades and ends every socket. The HTTP server can't close while one is open. */
@@ -25,7 +25,7 @@ export function isEventStreamUpgrade({ url = "", headers }: IncomingMessage): bo
 }
 
 export function mountEventStream(server: Server, deps: SessionDeps): EventStream {
-  let sockets: Promise<WebSocketServer> | undefined;
+  let sockets: Promise<Sockets> | undefined;
   let isClosed = false;
 
   async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
@@ -35,9 +35,9 @@ export function mountEventStream(server: Server, deps: SessionDeps): EventStream
       header: (name) => request.headers[name]?.toString(),
       needsOwnOrigin: true,
     });
-    const acceptor = await (sockets ??= createSocketServer());
+    const { acceptor, Session } = await (sockets ??= loadSockets());
     if (isClosed) socket.destroy();
-    else acceptor.handleUpgrade(request, socket, head, (client) => runSession(client, token, deps));
+    else acceptor.handleUpgrade(request, socket, head, (client) => runSession(client, token, deps, Session));
   }
 
   function onUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
@@ -55,23 +55,31 @@ export function mountEventStream(server: Server, deps: SessionDeps): EventStream
     async close() {
       isClosed = true;
       server.off("upgrade", onUpgrade);
-      await Promise.all(Array.from((await sockets)?.clients ?? [], closeClient));
+      await Promise.all(Array.from((await sockets)?.acceptor.clients ?? [], closeClient));
     },
   };
 }
 
-async function createSocketServer(): Promise<WebSocketServer> {
+interface Sockets {
+  acceptor: WebSocketServer;
+  Session: typeof WsSession;
+}
+
+/** At the first upgrade. */
+async function loadSockets(): Promise<Sockets> {
   const { WebSocketServer } = await import("ws");
-  return new WebSocketServer({
+  const { WsSession: Session } = await import("./ws-session.ts");
+  const acceptor = new WebSocketServer({
     noServer: true,
     maxPayload: MAX_MESSAGE_BYTES,
     // Never the entry that holds the token.
     handleProtocols: (_offered, { headers }) => parseSubprotocols(headers["sec-websocket-protocol"]).accept ?? false,
   });
+  return { acceptor, Session };
 }
 
-function runSession(client: WebSocket, token: string, deps: SessionDeps): void {
-  const session = new WsSession(deps, {
+function runSession(client: WebSocket, token: string, deps: SessionDeps, Session: typeof WsSession): void {
+  const session = new Session(deps, {
     token,
     send: (text) => (client.bufferedAmount > MAX_UNSENT_BYTES ? client.terminate() : client.send(text)),
     close: (code, reason) => client.close(code, reason),

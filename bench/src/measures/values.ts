@@ -1,4 +1,5 @@
-import { PartialArguments, snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
+import { snapshotJsonValue } from "@quorvane-ai/kiv-util-values";
+import { PartialArguments } from "@quorvane-ai/kiv-util-values/partial-arguments";
 import type { Measure } from "../measure.ts";
 
 const message = (index: number): object => ({

@@ -6,6 +6,5 @@ export { decodeFileName, encodeFileName } from "./file-name.ts";
 export { isCount, isJsonObject, isPromiseLike, isRecord } from "./guards.ts";
 export { hasIntrinsicConstructor } from "./intrinsic-constructor.ts";
 export { isJsonValue, isPlainJsonRecord, type JsonObject, type JsonValue, snapshotJsonValue } from "./json-value.ts";
-export { PartialArguments } from "./partial-arguments.ts";
 export { SharedRequest } from "./shared-request.ts";
 export { sleep, waitFor } from "./wait.ts";

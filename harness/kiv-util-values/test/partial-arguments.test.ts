@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { PartialArguments } from "@quorvane-ai/kiv-util-values";
+import { PartialArguments } from "@quorvane-ai/kiv-util-values/partial-arguments";
 
 function streamed(...fragments: string[]): PartialArguments {
   const view = new PartialArguments();

@@ -23,23 +23,30 @@ export async function readDocx(bytes: Uint8Array): Promise<string> {
 function textOfMarkup(html: string): string {
   let text = "";
   let cells = 0;
+  // Looking at the end of a text that grows would copy it each time.
+  let isLineStart = true;
+  const write = (part: string): void => {
+    if (part === "") return;
+    text += part;
+    isLineStart = part.endsWith("\n");
+  };
   const breakLine = (): void => {
-    if (cells > 0) text += " ";
-    else if (text !== "" && !text.endsWith("\n")) text += "\n";
+    if (cells > 0) write(" ");
+    else if (!isLineStart) write("\n");
   };
   for (const token of xmlTokens(html)) {
     if (token.kind === "text") {
-      text += cells > 0 ? token.text.replaceAll("\n", " ") : token.text;
+      write(cells > 0 ? token.text.replaceAll("\n", " ") : token.text);
       continue;
     }
     const { kind, name } = token;
     const level = HEADING.exec(name)?.[1];
     if (name === "td" || name === "th") {
       cells += kind === "open" ? 1 : -1;
-      if (kind === "close") text += "| ";
+      if (kind === "close") write("| ");
     } else if (name === "p" || name === "br" || name === "li" || name === "tr" || level) {
       breakLine();
-      if (kind === "open" && cells === 0) text += level ? `${"#".repeat(Number(level))} ` : name === "li" ? "- " : "";
+      if (kind === "open" && cells === 0) write(level ? `${"#".repeat(Number(level))} ` : name === "li" ? "- " : "");
     }
   }
   return text

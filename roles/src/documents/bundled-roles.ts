@@ -1,3 +1,4 @@
+import { createRequire } from "node:module";
 import { basename, dirname } from "node:path";
 import { baseRoleId } from "@plenvaro/contracts/team";
 import { deepFreeze } from "@quorvane-ai/kiv-util-values";
@@ -10,10 +11,14 @@ import {
   roleFilesIn,
 } from "./bundled-files.ts";
 import { capabilitiesOf } from "./capabilities.ts";
-import { positionFromDocument, type PositionTemplate } from "./position.ts";
+import type * as PositionDocuments from "./position.ts";
+import type { PositionTemplate } from "./position.ts";
 import type { RoleDefinition } from "./role-definition.ts";
-import { roleFromDocument } from "./role-from-document.ts";
+import type * as RoleDocuments from "./role-from-document.ts";
 import { resolveRoleId } from "./role-ids.ts";
+
+// The checks of documents load with the first one: most starts read none.
+const require = createRequire(import.meta.url);
 
 /** Roles that are read one at a time, when somebody asks for them. */
 export interface RoleSource {
@@ -49,7 +54,10 @@ export function loadBundledRoles(directory = BUNDLED_ROLES_DIRECTORY): RoleDefin
 }
 
 function loadRole(file: string): RoleDefinition {
-  return cachedBundled<RoleDefinition>(file, () => ({ ...roleFromDocument(readYaml(file), file), source: "bundled" }));
+  return cachedBundled<RoleDefinition>(file, () => {
+    const { roleFromDocument } = require("./role-from-document.ts") as typeof RoleDocuments;
+    return { ...roleFromDocument(readYaml(file), file), source: "bundled" };
+  });
 }
 
 /** The packaged position templates, by file name. */
@@ -64,7 +72,10 @@ export function bundledPosition(id: string): PositionTemplate | undefined {
 }
 
 function loadPosition(file: string): PositionTemplate {
-  return cachedBundled(file, () => positionFromDocument(readYaml(file), file));
+  return cachedBundled(file, () => {
+    const { positionFromDocument } = require("./position.ts") as typeof PositionDocuments;
+    return positionFromDocument(readYaml(file), file);
+  });
 }
 
 /** The template that is a role's home: the only one that has it, or else the only one that has it as a default. */

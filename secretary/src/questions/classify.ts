@@ -1,4 +1,4 @@
-import { classifyEntryIntent } from "@plenvaro/roles";
+import { classifyEntryIntent } from "@plenvaro/roles/routing";
 
 export type QuestionKind = "private" | "doing" | "busy" | "scope" | "skills" | "professional" | "unknown";
 

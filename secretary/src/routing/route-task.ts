@@ -1,10 +1,5 @@
-import {
-  classifyEntryIntent,
-  MIN_PICKED_SCORE,
-  MIN_SEPARATION,
-  type RouteProfile,
-  scoreRouteRoles,
-} from "@plenvaro/roles";
+import type { RouteProfile } from "@plenvaro/roles";
+import { classifyEntryIntent, MIN_PICKED_SCORE, MIN_SEPARATION, scoreRouteRoles } from "@plenvaro/roles/routing";
 import { visibleFields } from "../profile/profiles.ts";
 import type { SecretaryContext } from "../secretary-context.ts";
 

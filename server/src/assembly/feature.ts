@@ -38,8 +38,9 @@ export interface Feature<Module = unknown, Shared = unknown> {
   /** True where it has to run without a request, as a mailbox does. */
   isWantedAtStart?(brand: Brand): boolean;
   /**
-   * What all its routes lie below, such as "/v1/reports", without parameters. `routes` then imports its route modules,
-   * and is called at the first request there. Without paths, or where others have routes too, it is called at the start.
+   * What all its routes lie below, such as "/v1/reports" or "/v1/matters/:id/live". With a method before it, such as
+   * "get /v1/matters", a path names one route and nothing below. `routes` then imports its route modules, and is called at
+   * the first request near there. Without paths, or with one that others name or serve too, it is called at the start.
    */
   paths?: readonly string[];
   routes?(moduleOf: (actor: Actor) => Promise<Module>, server: Server): Route[] | Promise<Route[]>;

@@ -1,4 +1,10 @@
 import { isMainThread, parentPort, Worker, workerData } from "node:worker_threads";
+import { HarnessError } from "@quorvane-ai/kiv-error";
+
+/** The platform's own code for a heap that is full. */
+export const THREAD_OUT_OF_MEMORY = "ERR_WORKER_OUT_OF_MEMORY";
+
+const WATCH_MS = 250;
 
 interface Call {
   module: string;
@@ -9,17 +15,18 @@ interface Call {
 /**
  * Runs a function that `module` exports under its own name in a thread of its own. Copying a large store, or reading a
  * large workbook, has no pause in which the server could answer. Input and result have to be plain data.
+ * `megabytes` limits its heap, and its buffers apart from that: above it, the error has the code `THREAD_OUT_OF_MEMORY`.
  */
 export async function offThread<Input, Result>(
   module: string,
   work: (input: Input) => Result,
   input: Input,
   signal?: AbortSignal,
-  heapMegabytes?: number,
+  megabytes?: number,
 ): Promise<Awaited<Result>> {
   signal?.throwIfAborted();
   const call: Call = { module, name: work.name, input };
-  const resourceLimits = heapMegabytes === undefined ? {} : { maxOldGenerationSizeMb: heapMegabytes };
+  const resourceLimits = megabytes === undefined ? {} : { maxOldGenerationSizeMb: megabytes };
   // The options that the process was started with need not be valid for a thread.
   const worker = new Worker(new URL(import.meta.url), { workerData: { call }, execArgv: [], resourceLimits });
   const { promise, resolve, reject } = Promise.withResolvers<Awaited<Result>>();
@@ -27,12 +34,26 @@ export async function offThread<Input, Result>(
   worker.once("message", resolve).once("error", reject);
   worker.once("exit", () => reject(new Error(`The thread of ${work.name} ended without an answer.`)));
   signal?.addEventListener("abort", abort);
+  const watch = megabytes === undefined ? undefined : watchBuffers(worker, megabytes, reject);
   try {
     return await promise;
   } finally {
+    clearInterval(watch);
     signal?.removeEventListener("abort", abort);
     await worker.terminate();
   }
+}
+
+/** The platform limits only the heap, and a file of a megabyte can unpack to gigabytes of buffers. */
+function watchBuffers(worker: Worker, megabytes: number, refuse: (error: Error) => void): NodeJS.Timeout {
+  const look = async (): Promise<void> => {
+    const { external_memory } = await worker.getHeapStatistics();
+    if (external_memory > megabytes * 1024 * 1024) {
+      refuse(new HarnessError("The thread's buffers take too much memory.", THREAD_OUT_OF_MEMORY));
+    }
+  };
+  // A thread that has ended can't be asked, and has answered by then.
+  return setInterval(() => void look().catch(() => undefined), WATCH_MS);
 }
 
 async function answer({ module, name, input }: Call): Promise<void> {

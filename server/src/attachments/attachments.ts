@@ -102,6 +102,8 @@ export async function createAttachments(brand: Brand, slots: AttachmentSlots): P
       const { raw } = await brand.use(mail);
       const reading = readMailFiles({ raw, readers, actor: readerOf(brand) }, record);
       mailReadings.set(record.id, reading);
+      // One that failed is tried again with the mail.
+      reading.catch(() => mailReadings.delete(record.id));
       for (const id of mailReadings.keys()) if (mailReadings.size > MOST_KEPT_READINGS) mailReadings.delete(id);
       return reading;
     },

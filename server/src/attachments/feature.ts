@@ -41,6 +41,7 @@ export const attachments: Feature<Attachments, AttachmentSlots> = defineFeature<
   async install(brand): Promise<Attachments> {
     return (await import("./attachments.ts")).createAttachments(brand, brand.server.shared(attachments));
   },
+  paths: ["/v1/matters/:id/attachments"],
   async routes(moduleOf): Promise<Route[]> {
     const { conversationFileRoutes, conversationImageRoutes } =
       await import("@plenvaro/api/routes/work/conversation-images");

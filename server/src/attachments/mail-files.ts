@@ -10,6 +10,8 @@ const MOST_FILES = 10;
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
 /** Whoever writes to the brand decides what is attached, and every image costs a call to a model. */
 const MOST_IMAGES = 5;
+/** For all files of a mail together. The brand's other mail waits meanwhile. */
+const TIMEOUT_MS = 120_000;
 
 interface MailFilesDeps {
   raw: Pick<RawStore, "get">;
@@ -21,17 +23,17 @@ interface MailFilesDeps {
 /** What a customer attached, read for whoever answers. Images that only decorate the mail are left out. */
 export async function readMailFiles(deps: MailFilesDeps, { attachments }: MessageRecord): Promise<Attachment[]> {
   const files = attachments.filter(({ inline }) => !inline).slice(0, MOST_FILES);
-  const budget = { images: MOST_IMAGES };
+  const limits = { images: MOST_IMAGES, deadline: AbortSignal.timeout(TIMEOUT_MS) };
   const read: Attachment[] = [];
   // One after the other, so that a mail with many files holds only one of them in memory.
-  for (const { ref, ...file } of files) read.push(await readOne(deps, { ...file, ref }, budget));
+  for (const { ref, ...file } of files) read.push(await readOne(deps, { ...file, ref }, limits));
   return read;
 }
 
 async function readOne(
   { raw, readers, actor }: MailFilesDeps,
   { id, ref, name, mime, size }: MessageRecord["attachments"][number],
-  budget: { images: number },
+  limits: { images: number; deadline: AbortSignal },
 ): Promise<Attachment> {
   const isImage = mime.startsWith("image/");
   const file: Attachment = { id: ref ?? id, kind: isImage ? "image" : "file", name: shownName({ name }), mime, size };
@@ -41,13 +43,13 @@ async function readOne(
   if (bytes.length > MAX_FILE_BYTES) return unread("文件太大，没有读");
   const seen = imageMimeOf(bytes);
   if (seen) {
-    if (!actor || budget.images <= 0) return unread(actor ? "图太多，没有看这一张" : "没接能看图的模型");
-    budget.images -= 1;
+    if (!actor || limits.images <= 0) return unread(actor ? "图太多，没有看这一张" : "没接能看图的模型");
+    limits.images -= 1;
     return { ...file, kind: "image", ...(await readers.reviewOf(actor, { bytes, mime: seen })) };
   }
   const readable = readableDocName(name, mime);
   if (readable === undefined) return unread("这种文件不读");
-  const { text: written = "", unreadable } = await readers.bytesOf(actor, readable, bytes);
+  const { text: written = "", unreadable } = await readers.bytesOf(actor, readable, bytes, limits.deadline);
   const { text } = scrubInbound(written);
   return { ...file, kind: "file", ...(text && { text }), ...(unreadable && { unreadable }) };
 }

@@ -6,15 +6,20 @@ import { chatImageReaderOf } from "../knowledge/index.ts";
 import { models } from "../models/feature.ts";
 import type { Models } from "../models/models.ts";
 import type { AttachmentSlots } from "./feature.ts";
-import { type PdfRenderer, readFileText } from "./reading/read-attachment.ts";
+import { readFileText } from "./reading/read-attachment.ts";
 import { imageReviewerOf, reviewText } from "./reading/image-reviewer.ts";
 import { metaOf, SEE_FAILED, type VisionPort, visionPortOf } from "./reading/vision.ts";
-import type { FileText } from "./texts/file-text.ts";
+import { type FileText, shownName } from "./texts/file-text.ts";
 
-/** Reads files and images with the brand's model. */
+/** Reads files and images with the brand's model. A file that can't be read is given with the reason. */
 export interface Readers {
   fileOf(actor: Required<Actor> | undefined, file: UploadedFile): Promise<FileText>;
-  bytesOf(actor: Required<Actor> | undefined, name: string, bytes: Uint8Array): Promise<FileText>;
+  bytesOf(
+    actor: Required<Actor> | undefined,
+    name: string,
+    bytes: Uint8Array,
+    deadline?: AbortSignal,
+  ): Promise<FileText>;
   /** What can be seen on an image that a customer sent. */
   reviewOf(
     actor: Required<Actor>,
@@ -38,10 +43,19 @@ export function createReaders(brand: Brand, slots: AttachmentSlots): Readers {
     return complete && visionPortOf(complete, actor);
   }
 
-  async function bytesOf(actor: Required<Actor> | undefined, name: string, bytes: Uint8Array): Promise<FileText> {
-    const renderPdf: PdfRenderer | undefined = slots.renderPdf;
-    return readFileText(name, bytes, { vision: await visionFor(actor), renderPdf, signal: signalNow() });
-  }
+  const bytesOf: Readers["bytesOf"] = async (actor, name, bytes, deadline = AbortSignal.timeout(TIMEOUT_MS)) => {
+    const signal = AbortSignal.any([brand.disposal, deadline]);
+    try {
+      signal.throwIfAborted();
+      return await readFileText(name, bytes, { vision: await visionFor(actor), renderPdf: slots.renderPdf, signal });
+    } catch (error) {
+      brand.disposal.throwIfAborted();
+      if (deadline.aborted) return { name: shownName({ name }), chars: 0, unreadable: "读得太久，没有读完" };
+      // What was said along with the file has to get through.
+      brand.server.report("reading an attachment", error);
+      return { name: shownName({ name }), chars: 0, unreadable: "没有读成" };
+    }
+  };
 
   return {
     bytesOf,

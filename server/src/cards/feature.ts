@@ -1,4 +1,4 @@
-import { approvalRoutes, cardExpiryRoutes, changeRoutes } from "@plenvaro/api";
+import type { Route } from "@plenvaro/api";
 import { MIGRATIONS } from "@plenvaro/txn";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import type { CardDesk } from "./desk/card-desk.ts";
@@ -35,9 +35,30 @@ export const cards: Feature<CardDesk, Cards> = defineFeature({
     const { createCardDesk } = await import("./desk/card-desk.ts");
     return createCardDesk(brand, brand.server.shared(cards));
   },
-  routes: (deskOf) => [
-    ...approvalRoutes(async (actor) => (await deskOf(actor)).approvals),
-    ...changeRoutes(async (actor) => (await deskOf(actor)).changes),
-    ...cardExpiryRoutes(async (actor) => (await deskOf(actor)).lifetimes),
+  paths: [
+    "get /v1/approvals",
+    "get /v1/approvals/:id",
+    "/v1/approvals/past",
+    "/v1/approvals/decide-batch",
+    "/v1/approvals/:id/decide",
+    "/v1/approvals/:id/claim",
+    "/v1/approvals/:id/release",
+    "/v1/approvals/:id/undo",
+    "/v1/approvals/:id/follow-undo",
+    "/v1/approvals/:id/withdraw",
+    "/v1/approvals/:id/retry",
+    "/v1/approvals/:id/abandon",
+    "/v1/changes",
+    "/v1/card-expiry",
   ],
+  async routes(deskOf): Promise<Route[]> {
+    const { approvalRoutes } = await import("@plenvaro/api/routes/cards/approvals");
+    const { changeRoutes } = await import("@plenvaro/api/routes/cards/changes");
+    const { cardExpiryRoutes } = await import("@plenvaro/api/routes/cards/card-expiry");
+    return [
+      ...approvalRoutes(async (actor) => (await deskOf(actor)).approvals),
+      ...changeRoutes(async (actor) => (await deskOf(actor)).changes),
+      ...cardExpiryRoutes(async (actor) => (await deskOf(actor)).lifetimes),
+    ];
+  },
 });

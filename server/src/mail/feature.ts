@@ -113,7 +113,9 @@ export const mail: Feature<Mail, MailSlots> = defineFeature<Mail, MailSlots>({
     },
   },
   cards: {
-    rewriters: [{ id: "email", channel: "email", match: isMailDraft }],
+    rewriters: [
+      { id: "email", channel: "email", match: isMailDraft, draft: (module, context) => module.rewriteReply(context) },
+    ],
     sends: {
       takes: isMailDraft,
       progress: (module, card) => module.sendProgressOf(card),

@@ -27,7 +27,7 @@ function learnerMailOf(record: MessageRecord): LearnerMail {
     id,
     thread_id,
     ...(message_id !== undefined && { message_id }),
-    from: { email: from.email },
+    from: { email: from.email, ...(from.name && { name: from.name }) },
     subject,
     text,
     date,

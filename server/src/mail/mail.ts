@@ -7,6 +7,7 @@ import { DAY_MS } from "@plenvaro/contracts/durations";
 import type { ToolCall, ToolResult } from "@plenvaro/contracts/runs";
 import type { Matter } from "@plenvaro/work";
 import type { Brand } from "../assembly/brand.ts";
+import type { Drafted, RevisionContext } from "../cards/revision/rewriter.ts";
 import type { LearnerMailSource } from "../knowledge/imports/mail-look-back.ts";
 import type { ReplyDefaults } from "../runs/run-part.ts";
 import { createChannels, openRoad, type Channels } from "./channels.ts";
@@ -23,6 +24,7 @@ import { tendOutbox } from "./outbound/outbox-upkeep.ts";
 import { replyDefaultsOf } from "./outbound/reply-target.ts";
 import { followResolution } from "./outbound/resolution.ts";
 import { actOnSend, sendProgressOf } from "./outbound/send-actions.ts";
+import { rewriteReply } from "./reply-cards/rewritten-reply.ts";
 import { sweepStaleReplies } from "./reply-cards/stale-replies.ts";
 import type { MailSlots } from "./slots.ts";
 
@@ -52,6 +54,7 @@ export interface Mail extends MailContext {
   sendProgressOf(card: ApprovalItem): SendProgress | undefined;
   actOnSend(card: ApprovalItem, request: SendActionRequest & { by: string }): Promise<void>;
   replyDefaults(matter: Matter): ReplyDefaults | undefined;
+  rewriteReply(context: RevisionContext): Promise<Drafted>;
   supportThreads(call: ToolCall): Promise<ToolResult>;
   followDecision(card_id: string): Promise<void>;
   erase(address: string): number;
@@ -126,6 +129,7 @@ export function createMail(brand: Brand, slots: MailSlots): Mail {
     sendProgressOf: (card) => sendProgressOf(road, card),
     actOnSend: (card, request) => actOnSend(road, card, request),
     replyDefaults: (matter) => replyDefaultsOf(context, matter),
+    rewriteReply: (revision) => rewriteReply(slots, revision),
     supportThreads: (call) => supportThreads(context, call),
     erase: (address) => eraseCorrespondent(context, address),
     async followDecision(card_id) {

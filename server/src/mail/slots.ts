@@ -37,6 +37,8 @@ export interface MailSlots {
   connectorMailboxes?: (brand: Brand) => readonly ConnectorMailbox[];
   /** Tells a marketplace's relayed mail from ordinary mail. */
   classifySubChannel?: SubChannelClassifier;
+  /** Why the marketplace that relays a mail would refuse it. Without it, nothing is refused. */
+  relayRefusal?: (mail: RelayedMail) => Promise<RelayRefusal | undefined>;
 }
 
 /** How the inbox takes part in the road of a mail. */
@@ -71,6 +73,19 @@ export interface SupportMail {
   matter: Matter;
   /** For whom the answer is written. */
   holder: Assignment;
+}
+
+export interface RelayedMail {
+  recipients: readonly string[];
+  subject: string;
+  body: string;
+}
+
+export interface RelayRefusal {
+  /** For people. */
+  note: string;
+  /** For the model that wrote the mail. */
+  rewrite_instruction: string;
 }
 
 export interface Settlement {

@@ -5,7 +5,7 @@ import type { Brand } from "../assembly/brand.ts";
 import { models } from "../models/feature.ts";
 import { extractionMeta } from "./extraction-meta.ts";
 import { TRANSLATED_FACTS, type TranslatedFact } from "./profile/company-locales.ts";
-import type { BrandProfile } from "./profile/profiles.ts";
+import type { BrandProfile } from "./profile/brand-profile.ts";
 import type { CompanyFacts } from "./profile/readers.ts";
 
 const LONGEST_SOURCE = 500;

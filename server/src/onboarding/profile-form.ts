@@ -6,7 +6,7 @@ import type { LocalizedText } from "@plenvaro/roles";
 import type { Brand } from "../assembly/brand.ts";
 import { organizations } from "../organizations/feature.ts";
 import { isWebAddress } from "./profile/facts.ts";
-import type { BrandProfile } from "./profile/profiles.ts";
+import type { BrandProfile } from "./profile/brand-profile.ts";
 import type { CompanyRecord, Profile } from "./profile/records.ts";
 import { brandSellsLabel, DIGITAL_KINDS, VERTICALS } from "./profile/sells.ts";
 import { normalizeShopifyDomain, storefrontPlatformChoices, type PlatformChoice } from "./profile/storefront.ts";

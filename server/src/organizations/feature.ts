@@ -1,18 +1,10 @@
-import {
-  organizationRoutes,
-  orgAssignmentRoutes,
-  orgPositionRoutes,
-  orgRangeRoutes,
-  roleRoutes,
-  type Route,
-} from "@plenvaro/api";
+import type { Route } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { createCharts, type Charts } from "./chart/charts.ts";
 import { ORG_FILE, ORG_MIGRATIONS } from "./chart/org-store.ts";
 import type { Org } from "./org.ts";
 import { createOrganizations, type Organizations } from "./directory/organizations.ts";
 import { tieToOwnersCompany } from "./directory/pick-company.ts";
-import { createRolesPort } from "./positions/roles-port.ts";
 
 /**
  * Companies and their brands, and in each brand the positions, who holds them and over which ranges.
@@ -43,12 +35,35 @@ export const organizations: Feature<Org, Organizations & Charts> = defineFeature
     const { createOrg } = await import("./org.ts");
     return createOrg(brand, brand.server.shared(organizations));
   },
-  routes: (orgOf, server): Route[] => [
-    ...organizationRoutes(server.shared(organizations)),
-    ...roleRoutes(createRolesPort(server.roles)),
-    ...orgPositionRoutes(orgOf),
-    ...orgAssignmentRoutes(orgOf),
-    ...orgRangeRoutes(orgOf),
+  paths: [
+    "get /v1/organizations",
+    "post /v1/organizations",
+    "patch /v1/organizations/:id",
+    "get /v1/organizations/:id/members",
+    "/v1/organizations/:id/brands",
+    "/v1/roles",
+    "/v1/org/positions",
+    "/v1/org/roles",
+    "/v1/org/assignments",
+    "/v1/org/range-groups",
+    "/v1/org/product-lines",
+    "/v1/org/range-options",
+    "/v1/org/duplicates",
   ],
+  async routes(orgOf, server): Promise<Route[]> {
+    const { organizationRoutes } = await import("@plenvaro/api/routes/organizations");
+    const { roleRoutes } = await import("@plenvaro/api/routes/roles");
+    const { orgPositionRoutes } = await import("@plenvaro/api/routes/org/org-positions");
+    const { orgAssignmentRoutes } = await import("@plenvaro/api/routes/org/org-assignments");
+    const { orgRangeRoutes } = await import("@plenvaro/api/routes/org/org-ranges");
+    const { createRolesPort } = await import("./positions/roles-port.ts");
+    return [
+      ...organizationRoutes(server.shared(organizations)),
+      ...roleRoutes(createRolesPort(server.roles)),
+      ...orgPositionRoutes(orgOf),
+      ...orgAssignmentRoutes(orgOf),
+      ...orgRangeRoutes(orgOf),
+    ];
+  },
   listeners: { "approval.decided": (org, event) => org.countDecision(event) },
 });

@@ -1,4 +1,4 @@
-import { personaRoutes, positionRoutes, type Route } from "@plenvaro/api";
+import type { Route } from "@plenvaro/api";
 import type { Persona } from "@plenvaro/roles";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { organizations } from "../organizations/feature.ts";
@@ -26,10 +26,22 @@ export const positions: Feature<Positions, PositionSlots> = defineFeature({
     const { createPositions } = await import("./positions.ts");
     return createPositions(brand, PERSONAS_FILE);
   },
-  routes: (moduleOf): Route[] => [
-    ...positionRoutes(moduleOf),
-    ...personaRoutes(async (actor) => (await moduleOf(actor)).personas),
+  paths: [
+    "get /v1/positions",
+    "/v1/positions/:id/abilities",
+    "/v1/positions/:id/matters",
+    "/v1/positions/:id/weekly-report",
+    "/v1/scopes",
+    "/v1/matters/:id/promote",
+    "/v1/matters/:id/reroute",
+    "/v1/personas",
+    "/v1/persona-changes",
   ],
+  async routes(moduleOf): Promise<Route[]> {
+    const { positionRoutes } = await import("@plenvaro/api/routes/positions/positions");
+    const { personaRoutes } = await import("@plenvaro/api/routes/positions/personas");
+    return [...positionRoutes(moduleOf), ...personaRoutes(async (actor) => (await moduleOf(actor)).personas)];
+  },
   runs: { persona: (module, run) => module.personaOfRun(run) },
   executors: {
     persona: {

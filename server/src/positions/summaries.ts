@@ -1,6 +1,7 @@
 import type { PositionSummary, ScopeSummary } from "@plenvaro/api";
 import { cutCharacters } from "@plenvaro/contracts/text";
-import { personaTextIn, type LocalizedText, type Persona, type RoleDefinition } from "@plenvaro/roles";
+import type { LocalizedText, Persona, RoleDefinition } from "@plenvaro/roles";
+import { personaTextIn } from "@plenvaro/roles/personas";
 import type { OrgChart } from "../organizations/chart/org-chart.ts";
 
 const PERSONA_HINT_CHARACTERS = 200;

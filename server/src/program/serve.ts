@@ -22,7 +22,9 @@ export async function runUntilStopped(env: Environment, { start, greet }: Progra
   keepRunningThroughMishaps();
   const started = await start();
   try {
-    process.stdout.write(await greet(started));
+    const text = await Promise.race([greet(started), stopRequested]);
+    if (text === undefined) return;
+    process.stdout.write(text);
     // The runtime would write the cache only at an orderly exit.
     flushCompileCache();
     await stopRequested;

@@ -23,6 +23,8 @@ export interface StartOptions {
   clock?: Clock;
   features?: readonly Feature[];
   standIns?: StandIns;
+  /** Awaited before anybody can reach the server, and before listeners and jobs begin. */
+  furnish?: (server: RunningServer) => Promise<unknown>;
   report?: Report;
   /** Where the owner's setup codes and a hosted server's notes go, in place of standard error. */
   log?: (line: string) => void;
@@ -38,7 +40,7 @@ export interface StartedServer {
 }
 
 /** From the environment to a server that listens. A start that fails leaves nothing open. */
-export async function startServer({ env, log, ...options }: StartOptions): Promise<StartedServer> {
+export async function startServer({ env, log, furnish, ...options }: StartOptions): Promise<StartedServer> {
   const { features = FEATURES, clock = systemClock, report = reportToStandardError } = options;
   const settings = readSettings(env, features);
   await using opened = new AsyncDisposableStack();
@@ -67,6 +69,7 @@ export async function startServer({ env, log, ...options }: StartOptions): Promi
   );
   await runAfterImport(server);
   hosted?.keepSnapshotsOf(server);
+  await furnish?.(server);
   const url = await listen(server, settings);
   // Only now, so that a start which fails prints no code that is good for nothing.
   setupCode?.announce();

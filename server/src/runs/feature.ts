@@ -1,4 +1,4 @@
-import { runLimitRoutes, runRoutes, type Route } from "@plenvaro/api";
+import type { Route } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import type { Server } from "../assembly/server.ts";
 import { models } from "../models/feature.ts";
@@ -23,10 +23,11 @@ export const runs: Feature<Runs, RunLimitsSettings> = defineFeature({
   },
   // Installing repairs the matters whose run the last stop of the server cut off.
   isWantedAtStart: ({ id, server }) => server.eventLog.latest(id, "run.started") !== undefined,
-  routes: (moduleOf, server): Route[] => [
-    ...runRoutes(async (actor) => (await moduleOf(actor)).desk),
-    ...runLimitRoutes(server.shared(runs)),
-  ],
+  paths: ["/v1/matters/:id/live", "/v1/runs", "/v1/settings/run-limits"],
+  async routes(moduleOf, server): Promise<Route[]> {
+    const { runLimitRoutes, runRoutes } = await import("@plenvaro/api/routes/runs");
+    return [...runRoutes(async (actor) => (await moduleOf(actor)).desk), ...runLimitRoutes(server.shared(runs))];
+  },
   listeners: { "assignment.revoked": (module) => module.stopRevoked() },
 });
 

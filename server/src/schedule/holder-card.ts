@@ -18,9 +18,12 @@ export function addressedToHolder(
   };
 }
 
-/** For a card whose answer nothing waits for any more. One that is left standing changes nothing when it is decided. */
+/**
+ * For a card whose answer nothing waits for any more. One that is left standing changes nothing when it is decided, and
+ * one that was deferred can't be withdrawn.
+ */
 export async function withdrawUnanswered(brand: Brand, card_id: string | undefined, by: string): Promise<void> {
   const card = card_id === undefined ? undefined : brand.cards.get(card_id);
-  if (!card || !(isOpenApproval(card) || card.state === "deferred")) return;
+  if (!card || !isOpenApproval(card)) return;
   await brand.cards.withdraw(card.id, by).catch((error: unknown) => brand.server.report("withdrawing a card", error));
 }

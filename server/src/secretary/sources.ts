@@ -1,4 +1,5 @@
-import { MEMBER_ROLE_ID, routeProfileOf } from "@plenvaro/roles";
+import { MEMBER_ROLE_ID } from "@plenvaro/roles";
+import { routeProfileOf } from "@plenvaro/roles/routing";
 import type { AgendaItem, BriefSource, HeldPosition, RoleProfile, WorkInHand } from "@plenvaro/secretary";
 import { isVisibleTo, UNFINISHED, type TimeRange, type Work } from "@plenvaro/work";
 import type { OrgChart } from "../organizations/chart/org-chart.ts";

@@ -89,6 +89,16 @@ export function pickSetupHolder(
   return owner && { target, via: "owner", holder: owner };
 }
 
+/** The brand's connections are its owners' to make, in every mode. */
+export function connectionMakerFor(
+  host: AccessHost,
+  { person_id, role_id }: Pick<Holder, "person_id" | "role_id">,
+): Pick<Holder, "person_id" | "role_id"> | undefined {
+  if (host.holdsOwnerWrite(person_id)) return { person_id, role_id };
+  const [owner] = host.ownerAssignments().toSorted(byId);
+  return owner && { person_id: owner.person_id, role_id: owner.role_id };
+}
+
 export function accessHostOf({ id: workspace_id, server }: Brand): AccessHost {
   const { identity, roles } = server;
   const live = (): Assignment[] =>

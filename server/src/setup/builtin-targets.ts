@@ -28,6 +28,7 @@ export interface BuiltinOptions {
 
 export const COMPANY_ADDRESS_TARGET = "company_address";
 
+const SITE_ROLES = ["site.shopify-build", "site.shopify-theme"];
 const CURRENCIES =
   "CNY USD EUR GBP JPY HKD TWD KRW SGD AUD CAD NZD CHF SEK NOK DKK PLN AED SAR INR BRL MXN THB VND IDR MYR PHP";
 const STORE_FORM = /^[a-z\d][a-z\d-]*\.myshopify\.com$/;
@@ -56,6 +57,7 @@ function siteStore({ theme }: BuiltinOptions): SetupTarget {
     id: "site_store",
     name: "网店地址",
     why: "改网站之前，要先定是哪家店。",
+    roles: SITE_ROLES,
     async satisfied() {
       return (await theme()) === undefined || (await readiness()).store !== undefined;
     },

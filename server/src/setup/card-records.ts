@@ -52,4 +52,10 @@ export class CardRecords {
   finish(card_id: string): void {
     putCard(this.file, card_id, { done: true, waiting: [] });
   }
+
+  /** A card that a person refused can be taken up again, and then its matters wait anew. */
+  setDone(card_id: string, done: boolean): void {
+    const record = this.get(card_id);
+    if (record) putCard(this.file, card_id, { ...record, done });
+  }
 }

@@ -37,12 +37,19 @@ export const setup: Feature<SetupCards, SetupSlots> = defineFeature<SetupCards, 
     },
   },
   offers: { request_setup: { isFor: () => true, definition: REQUEST_SETUP } },
-  runs: { onRunBlocked: (module, blocked) => module.onRunBlocked(blocked) },
+  runs: {
+    onRunBlocked: (module, blocked) => module.onRunBlocked(blocked),
+    async context(module, { actor }) {
+      const { setupStateFor } = await import("./setup-state.ts");
+      return setupStateFor(module.all(), actor.role_id);
+    },
+  },
   jobs: { "setup-cards": { everyMs: 10 * MINUTE_MS, title: "看看等着的设置补上没有", run: (module) => module.tend() } },
   listeners: {
     "approval.decided": onClosed,
     "approval.expired": onClosed,
     "approval.withdrawn": onClosed,
+    "approval.reopened": (module, { subject }) => subject && module.onReopened(subject.id),
     "connection.connected": tend,
     "workspace.postal_address_set": tend,
   },

@@ -1,5 +1,5 @@
 import type { Brand } from "../assembly/brand.ts";
-import { cloudLinkOf } from "../assembly/cloud-link.ts";
+import { cloud } from "../cloud/feature.ts";
 import { models } from "../models/feature.ts";
 import { profile } from "../onboarding/profile/feature.ts";
 import { MODEL_FALLBACK_SETTING } from "../runs/index.ts";
@@ -19,9 +19,9 @@ export async function openSetup(brand: Brand, slots: SetupSlots): Promise<SetupC
     setBrandFacts: (changes) => facts.setBrandFacts(changes),
   });
   const fallback = modelFallbackCloudTarget(MODEL_FALLBACK_SETTING.id, MODEL_FALLBACK_SETTING.name, async () => {
-    const { desk } = await brand.use(models);
+    const [{ desk }, { port }] = await Promise.all([brand.use(models), brand.use(cloud)]);
     return {
-      fallbackCloud: () => ({ available: cloudLinkOf(brand) !== undefined, on: desk.defaults().fallback_to_cloud }),
+      fallbackCloud: () => ({ available: port.linked(), on: desk.defaults().fallback_to_cloud }),
       setFallbackCloud: (on) => void desk.setDefaults({ fallback_to_cloud: on }),
     };
   });

@@ -117,7 +117,7 @@ async function searchFor(
         content: [
           `从下面的材料里找出「${company}」的这几项。只用材料里写明的，找不到就不写。只输出 JSON：{"values": {"键": "值"}, "reasons": {"键": "出处，不超过 40 个字"}}`,
           wanted,
-          ...notes.map((note) => note.text),
+          ...(notes.length > 0 ? [EXTERNAL_FENCE.fencePayload(notes.map((note) => note.text).join("\n"))] : []),
           fencedHits(sources),
         ].join("\n\n"),
       },

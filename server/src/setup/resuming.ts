@@ -49,16 +49,12 @@ export async function reissue(
   { waiting }: CardRecord,
 ): Promise<void> {
   const { brand, records } = context;
-  records.finish(card.id);
+  const matters = (await brand.use(work)).work;
   await withdrawUnanswered(brand, card.id, ACTOR.id);
-  await tellMatters(context, waiting, `「${card.title}」原来等的人现在定不了，换人来办。`);
-  const asks = waiting.map(({ matter_id, run_id, person_id, assignment_id }) => ({
-    actor: { workspace_id: brand.id, person_id, assignment_id, role_id: card.role_id ?? "" },
-    matter_id,
-    run_id,
-    why: payload.why,
-  }));
-  for (const ask of asks) {
+  for (const matter of waiting) {
+    const { matter_id, run_id, person_id, assignment_id } = matter;
+    const actor = { workspace_id: brand.id, person_id, assignment_id, role_id: card.role_id ?? "" };
+    const ask = { actor, matter_id, run_id, why: payload.why };
     // The first raises the card, and the others join it.
     const next = await (payload.form === "connect_request"
       ? askConnections(
@@ -68,10 +64,13 @@ export async function reissue(
           payload.needs.some(({ state }) => state === "reauth"),
         )
       : askTarget(context, payload.target, { ...ask, prepared: payload.fields, isChange: payload.change }));
-    if (!next) return;
-    const line = { kind: "card", text: next.title, actor: ACTOR, approval_item_id: next.id } as const;
-    (await brand.use(work)).work.appendEvent(ask.matter_id, line);
+    const outcome = next ? "换人来办" : "也没有别人能定，这件事先停在这里";
+    await tellMatters(context, [matter], `「${card.title}」原来等的人现在定不了，${outcome}。`);
+    const line = next && ({ kind: "card", text: next.title, actor: ACTOR, approval_item_id: next.id } as const);
+    if (line && matters.getMatter(matter_id)) matters.appendEvent(matter_id, line);
   }
+  // Last, so that after a crash the matters hear at least that their card is gone.
+  records.finish(card.id);
 }
 
 export async function tellMatters(

@@ -3,7 +3,9 @@ import type { SetupContext } from "./asking.ts";
 import type { ConnectionNeed, SetupPayload } from "./card-forms.ts";
 import { connectionDeskOf } from "./connection-desk.ts";
 import { valuesOf } from "./fields.ts";
-import { SetupCardError, type SetupTarget, type SetupValues } from "./setup-target.ts";
+import { SetupCardError, type SetupField, type SetupTarget, type SetupValues } from "./setup-target.ts";
+
+type FieldsByKey = ReadonlyMap<string, SetupField>;
 
 /** Stores what a person decided on a card, under their rights of this moment. `given` is outside input. */
 export async function saveDecision(
@@ -23,7 +25,10 @@ export async function saveDecision(
   const verdict = mayDecideSetup(context.host, target, by);
   if (!verdict.ok) throw new SetupCardError("forbidden", `「${target.name}」只有${verdict.who.join("、")}能设。`);
   const values = valuesOf({ fields: payload.fields, values: given });
-  await refuseDenied(context, target, values, verdict.denied ?? []);
+  const now = new Map((await target.fields()).map((field) => [field.key, field]));
+  refuseDenied(context, target, { now, values, denied: verdict.denied ?? [] });
+  // Before it was set, a field only suggests something.
+  if (payload.change || (await target.satisfied())) refuseOverwriting(payload.fields, now, values);
   await target.apply(values);
 }
 
@@ -36,16 +41,23 @@ export async function missingOf(
 }
 
 /** The person may save the card as long as those fields stay as they are. */
-async function refuseDenied(
+function refuseDenied(
   { host }: SetupContext,
   target: SetupTarget,
-  values: SetupValues,
-  denied: readonly string[],
-): Promise<void> {
-  if (denied.length === 0) return;
-  const now = new Map((await target.fields()).map((field) => [field.key, field]));
+  { now, values, denied }: { now: FieldsByKey; values: SetupValues; denied: readonly string[] },
+): void {
   const changed = denied.find((key) => (values[key] ?? "") !== (now.get(key)?.suggested ?? ""));
   if (changed === undefined) return;
   const who = whoCan(host, [target.access?.fields?.[changed]]).join("、");
   throw new SetupCardError("forbidden", `「${now.get(changed)?.label ?? changed}」只有${who}能改。`);
+}
+
+/** A card shows what was known when it was made. What somebody has set since stays. */
+function refuseOverwriting(shown: readonly SetupField[], now: FieldsByKey, values: SetupValues): void {
+  for (const { key, label, suggested, current = suggested } of shown) {
+    const value = now.get(key)?.suggested;
+    if (value && value !== current && value !== values[key]) {
+      throw new SetupCardError("conflict", `「${label}」已经有人设成「${value}」了，没有用这张卡再改。`);
+    }
+  }
 }

@@ -16,7 +16,7 @@ export function guardingSetupCards(
   const approve = async (card: ApprovalItem, by: string, input: DecisionInput): Promise<ApprovalItem> => {
     const cards = await setupOf(card.workspace_id);
     try {
-      return await cards.approve(card, by, input, () => bus.decide(card.id, by, input));
+      return await cards.approve(card.id, by, input, () => bus.decide(card.id, by, input));
     } catch (error) {
       if (!(error instanceof SetupCardError)) throw error;
       throw new TxnError(error.code === "unknown_target" ? "not_found" : error.code, error.message);

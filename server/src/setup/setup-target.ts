@@ -56,6 +56,8 @@ export interface SetupTarget {
   access?: SetupAccess;
   /** A smaller target, for a person with narrower rights. */
   alternative?: string;
+  /** Those whose runs are told what is set. */
+  roles?: readonly string[];
   /** The fields that nothing but a person may fill. */
   noGuess?: readonly string[];
   fields(): Awaitable<readonly SetupField[]>;
@@ -66,7 +68,7 @@ export interface SetupTarget {
   apply(values: SetupValues): Awaitable<unknown>;
 }
 
-export type SetupErrorCode = "invalid_input" | "unknown_target" | "forbidden";
+export type SetupErrorCode = "invalid_input" | "unknown_target" | "forbidden" | "conflict";
 
 /** Its message is shown on the card. */
 export class SetupCardError extends HarnessError {

@@ -1,6 +1,7 @@
 import type { ConnectionTest, StorageForm } from "@plenvaro/api/routes/upkeep/storage";
 import { cutText } from "@plenvaro/contracts/text";
-import { openPostgresDriver, type Clock } from "@plenvaro/core";
+import type { Clock } from "@plenvaro/core";
+import { openPostgresDriver } from "@plenvaro/core/sql";
 import { messageOf } from "@quorvane-ai/kiv-error";
 import { openBucket } from "./backends/target.ts";
 import { POSTGRES_URL } from "./files.ts";

@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import type { StorageView } from "@plenvaro/api/routes/upkeep/storage";
 import { BLOB_URL_ENV, type BlobStore } from "@plenvaro/blob";
-import { describeUrl } from "@plenvaro/core";
+import { describeUrl } from "@plenvaro/core/sql";
 import type { Server } from "../assembly/server.ts";
 import { tierOf } from "../assembly/tier.ts";
 import type { Storage } from "./feature.ts";

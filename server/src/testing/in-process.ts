@@ -3,6 +3,7 @@ import type { RunningServer } from "../assembly/create-server.ts";
 import type { Feature } from "../assembly/feature.ts";
 import { FEATURES } from "../assembly/features.ts";
 import type { Environment } from "../assembly/server.ts";
+import type { StandIns } from "../assembly/stand-ins.ts";
 import { filesOf, undeclaredIn } from "../backup/index.ts";
 import { startServer } from "../program/start-server.ts";
 import { controlsOf } from "./controls.ts";
@@ -15,6 +16,8 @@ export interface InProcessOptions {
   /** Of the server's own, for a test that fills their ports itself. */
   without?: readonly Feature[];
   env?: Environment;
+  /** They make it a demo. */
+  standIns?: StandIns;
 }
 
 export interface Reported {
@@ -30,7 +33,7 @@ export class InProcessServer extends TestServer<InProcessLife> {
   /** The failures that had no caller, of all its lives. */
   readonly reports: Reported[];
 
-  constructor(scope: Scope, { features = [], without = [], env = {} }: InProcessOptions) {
+  constructor(scope: Scope, { features = [], without = [], env = {}, standIns }: InProcessOptions) {
     const reports: Reported[] = [];
     super(scope, env, async (lifeEnv, now) => {
       const clock = new FixedClock(now);
@@ -40,6 +43,7 @@ export class InProcessServer extends TestServer<InProcessLife> {
         features: [...FEATURES.filter((feature) => !without.includes(feature)), ...features],
         report: (what, error) => reports.push({ what, error }),
         log: () => undefined,
+        ...(standIns && { standIns }),
       });
       const discard = () => stop().then(() => assertAllDeclared(server.directory, [...FEATURES, ...features]));
       return { server, url, controls: controlsOf(server, clock), stop, discard };

@@ -1,13 +1,4 @@
-import {
-  calendarRoutes,
-  handoffRoutes,
-  matterChangeRoutes,
-  matterRoutes,
-  planningRoutes,
-  todoRoutes,
-  workPreferenceRoutes,
-  type Route,
-} from "@plenvaro/api";
+import type { Route } from "@plenvaro/api";
 import type { Actor, EventEnvelope } from "@plenvaro/contracts";
 import { DAY_MS } from "@plenvaro/contracts/durations";
 import { WORK_FILE, WORK_MIGRATIONS } from "@plenvaro/work/migrations";
@@ -30,7 +21,39 @@ export const work: Feature<WorkModule, WorkSlots> = defineFeature<WorkModule, Wo
     const { createWorkModule } = await import("./work-module.ts");
     return createWorkModule(brand, brand.openStore(WORK_FILE), brand.server.shared(work));
   },
-  routes(moduleOf): Route[] {
+  paths: [
+    "get /v1/matters",
+    "post /v1/matters",
+    "get /v1/matters/:id",
+    "/v1/matters/:id/timeline",
+    "/v1/matters/:id/messages",
+    "/v1/matters/:id/close",
+    "/v1/matters/:id/reopen",
+    "/v1/matters/:id/title",
+    "/v1/matters/:id/pins",
+    "/v1/matters/:id/model",
+    "/v1/todos",
+    "/v1/goals",
+    "/v1/plans",
+    "/v1/reviews",
+    "/v1/calendar",
+    "/v1/handoffs",
+    "/v1/work/home",
+    "/v1/work/hours",
+    "/v1/work/colleagues",
+    "/v1/work/usage",
+    "/v1/work/export",
+    "/v1/work/settings",
+    "/v1/inbox/show",
+  ],
+  async routes(moduleOf): Promise<Route[]> {
+    const { matterRoutes } = await import("@plenvaro/api/routes/matters");
+    const { matterChangeRoutes } = await import("@plenvaro/api/routes/work/matter-changes");
+    const { todoRoutes } = await import("@plenvaro/api/routes/work/todos");
+    const { planningRoutes } = await import("@plenvaro/api/routes/work/planning");
+    const { calendarRoutes } = await import("@plenvaro/api/routes/work/calendar");
+    const { handoffRoutes } = await import("@plenvaro/api/routes/work/handoffs");
+    const { workPreferenceRoutes } = await import("@plenvaro/api/routes/work/preferences");
     // Who sees a matter, and whether it takes new work, hangs on its handoff: that is brought up to date first.
     const swept = async (actor: Actor): Promise<WorkModule> => {
       const module = await moduleOf(actor);

@@ -1,4 +1,5 @@
-import { WorkSettingsPatch, type WorkPreferencesPort, type WorkSettings } from "@plenvaro/api";
+import type { WorkPreferencesPort, WorkSettings } from "@plenvaro/api";
+import { WorkSettingsPatch } from "@plenvaro/api/routes/work/preferences";
 import { applyInboxShowPatch, resolveInboxShowPrefs } from "@plenvaro/contracts/team";
 import { DEFAULT_HANDOFF_DAYS, normalizeWorkHours, type WorkHours } from "@plenvaro/work";
 import { isRecord } from "@quorvane-ai/kiv-util-values";

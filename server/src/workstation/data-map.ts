@@ -1,5 +1,5 @@
 import { ApiError, type TailoredOntology } from "@plenvaro/api";
-import { ontology, type OntologyObject } from "@plenvaro/core";
+import { ontology, type OntologyObject } from "@plenvaro/core/ontology";
 import type { Brand } from "../assembly/brand.ts";
 
 /** The registry of objects, cut down to what one assignment may read, with the actions that it can propose. */

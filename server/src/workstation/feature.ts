@@ -1,4 +1,4 @@
-import { dashboardRoutes, queueRoutes, type Route, type WorkstationPort } from "@plenvaro/api";
+import type { Route, WorkstationPort } from "@plenvaro/api";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { scopedPort } from "../assembly/http/ports.ts";
 import type { Server } from "../assembly/server.ts";
@@ -16,7 +16,20 @@ export const workstation: Feature<Workstation, WorkstationSlots> = defineFeature
     const { createWorkstation } = await import("./workstation.ts");
     return createWorkstation(brand, brand.server.shared(workstation), TILES_FILE);
   },
-  routes(_moduleOf, server): Route[] {
+  paths: [
+    "get /v1/inbox",
+    "/v1/approvals/:id/labels",
+    "/v1/positions/:id/cards",
+    "/v1/positions/:id/summary",
+    "/v1/positions/:id/view",
+    "/v1/positions/:id/blocks",
+    "/v1/positions/:id/queries",
+    "/v1/positions/:id/tiles",
+    "/v1/positions/:id/ontology",
+  ],
+  async routes(_moduleOf, server): Promise<Route[]> {
+    const { queueRoutes } = await import("@plenvaro/api/routes/workstation/queue");
+    const { dashboardRoutes } = await import("@plenvaro/api/routes/workstation/dashboard");
     const port = brandWorkstationPort(server);
     return [...queueRoutes(port), ...dashboardRoutes(port)];
   },

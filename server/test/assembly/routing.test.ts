@@ -25,19 +25,22 @@ test("routes are loaded once, at the first request in their area, and stand in o
   const features = [
     answering("any-shelf", "/v1/shelves/:id", undefined),
     answering("top-shelf", "/v1/shelves/top", ["/v1/shelves/top"], loads),
+    answering("all-shelves", "/v1/shelves", ["get /v1/shelves"], loads),
     answering("drawers", "/v1/drawers", ["/v1/drawers"], loads),
   ];
   const { owner } = await startTestServer(t, { features });
   assert.deepEqual(loads, []);
-  const answers = await Promise.all(["/v1/%73helves/top", "/v1/shelves/7"].map((path) => dataOf(owner.get(path))));
-  assert.deepEqual([answers, loads], [["top-shelf", "any-shelf"], ["top-shelf"]]);
+  const paths = ["/v1/%73helves/top", "/v1/shelves/7", "/v1/shelves"];
+  const answers = await Promise.all(paths.map((path) => dataOf(owner.get(path))));
+  const near = ["top-shelf", "all-shelves"];
+  assert.deepEqual([answers, loads], [["top-shelf", "any-shelf", "all-shelves"], near]);
   assert.equal((await owner.get("/openapi.json")).status, 200);
-  assert.deepEqual(loads, ["top-shelf", "drawers"]);
+  assert.deepEqual(loads, [...near, "drawers"]);
 });
 
 test("a route that is claimed twice ends the start, whichever paths its features name", async () => {
   const first = answering("first", "/v1/shelves/top", ["/v1/shelves"]);
-  for (const paths of [undefined, ["/v1/shelves"], ["/v1/shelves/top"]]) {
+  for (const paths of [undefined, ["/v1/shelves"], ["/v1/shelves/top"], ["get /v1/shelves/top"]]) {
     const features = [...FEATURES, first, answering("second", "/v1/shelves/top", paths)];
     await assert.rejects(createServer({ features }), /claimed twice/);
   }
@@ -58,6 +61,6 @@ test("the start loads no library but those it answers with, and no large collect
   const program = join(import.meta.dirname, "../../src/program/serve.ts");
   const { stdout } = await promisify(execFile)(process.execPath, ["--eval", listing, program]);
   const libraries = new Set(stdout.match(/(?<=\/node_modules\/)(?:@[^/]+\/)?[^/]+/g));
-  assert.deepEqual(libraries, new Set(["@hono/node-server", "hono", "zod"]));
+  assert.deepEqual(libraries, new Set(["@hono/node-server", "hono"]));
   assert.deepEqual(stdout.match(/\/(?:server\/src\/[^/]+|contracts\/src\/text)\/index\.ts$/gm) ?? [], []);
 });

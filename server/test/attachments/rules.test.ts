@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { deflateSync } from "node:zlib";
 import { readableDocName, sniffKind } from "../../src/attachments/reading/file-kinds.ts";
 import { readAttachment, readFileText, readScannedPdf } from "../../src/attachments/reading/read-attachment.ts";
 import { MAX_REVIEW_IMAGE_BYTES, seeImage, visionPortOf } from "../../src/attachments/reading/vision.ts";
@@ -11,21 +12,33 @@ import { sheetText } from "../../src/attachments/texts/sheet-text.ts";
 import { zipOf } from "../knowledge/import-kit.ts";
 
 const fixture = (name: string): Buffer => readFileSync(join(import.meta.dirname, "files", name));
-const SCAN = Buffer.from(
-  `%PDF-1.4
-1 0 obj
-<</Type/Catalog/Pages 2 0 R>>
-endobj
-2 0 obj
-<</Type/Pages/Kids[3 0 R]/Count 1>>
-endobj
-3 0 obj
-<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]>>
-endobj
-trailer
-<</Root 1 0 R/Size 4>>
-%%EOF`,
-);
+
+function pdfOf(page: string, ...others: (string | Buffer)[]): Buffer {
+  const objects = ["<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>", page, ...others];
+  const written = objects.flatMap((object, index) => [`${index + 1} 0 obj\n`, object, "\nendobj\n"]);
+  const all = ["%PDF-1.4\n", ...written, `trailer\n<</Root 1 0 R/Size ${objects.length + 1}>>\n%%EOF`];
+  return Buffer.concat(all.map((part) => Buffer.from(part)));
+}
+
+const SCAN = pdfOf("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]>>");
+
+/** A page of a few kilobytes whose content unpacks to more than a gigabyte. */
+function pdfBomb(): Buffer {
+  const runs = deflateSync(Buffer.alloc(20_000_000, Buffer.from([0x81, 0x20])));
+  const head = `<</Length ${runs.length}/Filter[/FlateDecode/RunLengthDecode]>>\nstream\n`;
+  const content = Buffer.concat([Buffer.from(head), runs, Buffer.from("\nendstream")]);
+  return pdfOf("<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R>>", content);
+}
+
+function docxOf(paragraphs: number): Promise<Buffer> {
+  const office = "http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument";
+  const text = Array.from({ length: paragraphs }, (_, n) => `<w:p><w:r><w:t>Line ${n}</w:t></w:r></w:p>`).join("");
+  const main = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
+  return zipOf({
+    "_rels/.rels": `<Relationships><Relationship Id="r" Type="${office}" Target="word/document.xml"/></Relationships>`,
+    "word/document.xml": `<w:document xmlns:w="${main}"><w:body>${text}</w:body></w:document>`,
+  });
+}
 
 test("a message keeps only a title and an opening of its files, under names that stay on one line", () => {
   const files = [
@@ -109,4 +122,38 @@ test("a scanned PDF is read by its pages, as far as the budget goes and a model 
   const asking = { workspace_id: "w", person_id: "p", assignment_id: "a", role_id: "r" };
   const port = visionPortOf(() => assert.fail("asked"), asking);
   assert.equal(await port(new Uint8Array(MAX_REVIEW_IMAGE_BYTES + 1), "?"), undefined);
+});
+
+test("a file that is damaged or made to do harm is named with the reason, on one line", async (t) => {
+  const renamed = (zip: Buffer, from: string, to: string) =>
+    Buffer.from(zip.toString("latin1").replaceAll(from, to), "latin1");
+  const cases: [name: string, bytes: Buffer, expected: RegExp][] = [
+    ["no-page.pdf", pdfOf("[7]"), /^这份 PDF 打不开，可能坏了$/],
+    ["bomb.pdf", pdfBomb(), /^这份文件太大，读不完。/],
+    ["up.zip", renamed(await zipOf({ "123.txt": "x" }), "123.txt", "../\n\nab"), /^包里有路径穿越：\.\.\/ ab$/],
+  ];
+  for (const [name, bytes, expected] of cases) {
+    const { unreadable, chars } = await readFileText(name, bytes, { signal: t.signal });
+    assert.match(unreadable ?? "", expected, name);
+    assert.equal(chars, 0);
+  }
+  const halfBroken = await zipOf({ "a.txt": "one", "b.txt": "two" });
+  halfBroken[halfBroken.indexOf("b.txt") + "b.txt".length] = 0xff;
+  const { text, unreadable } = await readFileText("half.zip", halfBroken, { signal: t.signal });
+  assert.deepEqual([text, unreadable], ["a.txt\none", "包里没读到：b.txt"]);
+});
+
+test("what is in a file counts for more than its name", async ({ signal }) => {
+  // With macros, and renamed.
+  for (const name of ["prices.xlsm", "prices.csv"]) {
+    assert.match((await readFileText(name, fixture("prices.xlsx"), { signal })).text ?? "", /Lamp number 1/, name);
+  }
+  const nested = await zipOf({ "deep.txt": await zipOf({ "deeper.txt": "x" }), "a.txt": "one" });
+  assert.equal((await readFileText("all.zip", nested, { signal })).unreadable, "包里没读到：deep.txt");
+});
+
+test("a book is read in seconds", async (t) => {
+  const { text, unreadable } = await readFileText("book.docx", await docxOf(30_000), { signal: t.signal });
+  assert.match(text ?? "", /^Line 0\nLine 1\n/);
+  assert.match(unreadable ?? "", /^太长，只读了前/);
 });

@@ -91,7 +91,8 @@ test("a stand-in's success never reads as a real one", async () => {
   const options = {} as ExecutionOptions;
   const live = createExecutionFallback("live", { apply: succeed, deliver: succeed });
   assert.partialDeepStrictEqual(await live.deliver({} as ApprovalItem, options), { status: "failed", not_wired: true });
-  const demo = markDemo({ deliver: succeed, applyChange: succeed }, KINDS);
+  const local = { spec: { id: "local", readback: "local" } } as const;
+  const demo = markDemo({ deliver: succeed, applyChange: succeed }, new Map([...KINDS, ["local", local]]));
   assert.partialDeepStrictEqual(await demo.deliver({} as ApprovalItem, options), { readback: "demo" });
   for (const [kind, readback] of [
     ["price", "demo"],

@@ -9,7 +9,7 @@ import {
   type RoleView,
 } from "@plenvaro/api";
 import type { ApprovalItem } from "@plenvaro/contracts";
-import { roleFromDocument } from "@plenvaro/roles";
+import { roleFromDocument } from "@plenvaro/roles/documents";
 import { organizations } from "../../src/organizations/feature.ts";
 import type { CompanyChange } from "../../src/organizations/directory/organizations.ts";
 import { cookieOf, dataOf, sample, START_TIME, startTestServer, type Client } from "../../src/testing/index.ts";

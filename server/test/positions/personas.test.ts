@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { personaTextIn, type PersonaView } from "@plenvaro/roles";
+import type { PersonaView } from "@plenvaro/roles";
+import { personaTextIn } from "@plenvaro/roles/personas";
 import { profile } from "../../src/onboarding/profile/feature.ts";
 import { dataOf, type Client } from "../../src/testing/index.ts";
 import { changeFor, decide, ended, stage, WINDOW_MS } from "../cards/card-kit.ts";

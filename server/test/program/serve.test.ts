@@ -141,6 +141,7 @@ describe("plenvaro serve", { concurrency: 4 }, () => {
     assert.deepEqual(loaded(), []);
     await dataOf(owner.get("/v1/approvals"));
     await until(() => loaded().length > 0);
+    assert.doesNotMatch(program.process.output(), /server\/src\/demo\/|stand-ins\/src\/(?:cloud|connector|runtime)\//);
   });
 
   test("stops at the end of its input only when it was told to", async (t) => {

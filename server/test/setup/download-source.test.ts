@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { downloadSource } from "../../src/setup/download-source/feature.ts";
 import { startTestServer } from "../../src/testing/index.ts";
 
 const PATH = "/v1/settings/npm-registry";
@@ -12,5 +13,7 @@ test("only the server's owner changes the download source, and a restart keeps i
   assert.deepEqual((await member.get(PATH)).data, { source: "official", url: "https://registry.npmjs.org/" });
   assert.equal((await server.owner.put(PATH, { source: "npmmirror" })).status, 200);
   await server.restart();
-  assert.deepEqual((await member.get(PATH)).data, { source: "npmmirror", url: "https://registry.npmmirror.com/" });
+  const url = "https://registry.npmmirror.com/";
+  assert.deepEqual((await member.get(PATH)).data, { source: "npmmirror", url });
+  assert.equal((await server.inside.shared(downloadSource).npmEnv()).npm_config_registry, url);
 });

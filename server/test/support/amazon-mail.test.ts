@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { RevisionResult } from "@plenvaro/api/routes/cards/lifecycle";
 import { sampleMail } from "@plenvaro/channels/testing";
+import { MINUTE_MS } from "@plenvaro/contracts/durations";
 import { connectMailbox, dataOf } from "../../src/testing/index.ts";
 import { work } from "../../src/work/feature.ts";
 import {
@@ -15,6 +17,7 @@ import {
   startDesk,
   takeInMail,
 } from "../mail/mail-kit.ts";
+import { refusalOf, startInbox, TO_ANN } from "../mail/inbox/inbox-kit.ts";
 import { brandOf, calling, promptOf } from "../runs/run-kit.ts";
 
 const BUYER = "q1w2e3r4t5y6@marketplace.amazon.co.uk";
@@ -47,6 +50,46 @@ test(
     );
   },
 );
+
+test("a card to a buyer is rewritten within Amazon's rules, or not at all", NEEDS_DOVECOT, async (t) => {
+  const linked = { text: "Hi Ann, you find all of it at https://lamps.example/help." };
+  const answers = [...DRAFTING, linked, linked, linked, { text: "Hi Ann, the lamp is 40 cm tall." }];
+  const { server, model } = await startDesk(t, { answers });
+  const mailbox = await connectMailbox(server.owner, world());
+  await mailbox.deliver(sampleMail({ to: mailbox.address, from: `Ann <${BUYER}>`, text: "How tall is the lamp?" }));
+  await takeInMail(server);
+  const revise = async () => {
+    const [card] = cardsOf(server, "outbound_draft");
+    const told = await dataOf(
+      server.owner.post<RevisionResult>(`/v1/approvals/${card?.id}/revise`, { feedback: "加上官网链接" }),
+    );
+    const { revision, payload } = cardsOf(server, "outbound_draft")[0] ?? {};
+    return { ...told, revision, text: JSON.stringify(payload) };
+  };
+
+  const refused = await revise();
+  assert.deepEqual([refused.outcome, refused.revision], ["not_rewritten", 1]);
+  assert.match(refused.message, /Amazon 站内信规矩（external_link）/);
+  const rewritten = await revise();
+  assert.deepEqual([rewritten.outcome, rewritten.revision], ["rewritten", 2]);
+  assert.match(rewritten.text, /40 cm tall/);
+  assert.match(promptOf(await model.received(6)), /正文含外部链接（lamps\.example）/);
+});
+
+test("a reminder to a buyer keeps to Amazon's rules too", NEEDS_DOVECOT, async (t) => {
+  const script = { answers: [{ text: "Any news? Leave us a 5-star review!" }] };
+  const { owner, server, send, pass, sent } = await startInbox(t, world(), { script });
+  await send({ ...TO_ANN, to: [{ email: BUYER, name: "Ann" }] });
+  await pass(MINUTE_MS);
+  await pass(MINUTE_MS);
+  await dataOf(
+    owner.post("/v1/messages/follow-ups", { thread_id: sent()[0]?.parsed.messageId ?? "", action: "nudge" }),
+  );
+  const [card] = cardsOf(server, "outbound_draft");
+  const rewrite = owner.post(`/v1/messages/follow-ups/cards/${card?.id}/rewrite`, { feedback: "顺便要个好评" });
+  assert.match(await refusalOf(rewrite), /^409/);
+  assert.equal(cardsOf(server, "outbound_draft")[0]?.revision, 1);
+});
 
 test("what only poses as Amazon gets no draft", NEEDS_DOVECOT, async (t) => {
   const { server } = await startDesk(t);

@@ -39,6 +39,20 @@ test("an answer that the facts don't support waits for a person", NEEDS_DOVECOT,
   assert.deepEqual([sent(), waiting().length], [[], 1]);
 });
 
+test("what a knowledge pack keeps for the team reaches no customer", NEEDS_DOVECOT, async (t) => {
+  const { owner, sent, write, waiting } = await startAnswering(t, world(), {
+    fact: "We sell lamps.",
+    says: () => "The lamp costs us 7 euros [K1][K2].\n把握：95",
+  });
+  const files = [
+    { path: "pack.yaml", content: "name: lamps\nversion: 1" },
+    { path: "costs.md", content: "---\naudience: internal\n---\n## Lamp\n\nThe lamp costs us 7 euros." },
+  ];
+  await dataOf(owner.post("/v1/knowledge/packs", { files }));
+  await write({ subject: "Lamp", text: "What does the lamp cost you?" });
+  assert.deepEqual([sent(), waiting().length], [[], 1]);
+});
+
 test(
   "the brand's own rules and decisions go into an answer, and a quote doesn't set its language",
   NEEDS_DOVECOT,
@@ -111,6 +125,7 @@ test("the card says why its mail wasn't answered at once", NEEDS_DOVECOT, async 
     }),
     /藏了给 AI 的指令/,
   );
+  assert.match(await reasonFor("tom", { text: "How tall is the lamp? ".repeat(200) }), /这封信太长/);
   assert.match(await reasonFor("ann"), /AI 现在写不了回信/);
   await change({ shadow_mode: true });
   assert.match(await reasonFor("ben"), /这只邮箱开着「只看不动」/);

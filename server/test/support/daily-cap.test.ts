@@ -4,6 +4,7 @@ import type { CardView } from "@plenvaro/api";
 import { sampleMail } from "@plenvaro/channels/testing";
 import { addModelSource, connectMailbox, dataOf, pollMail, startChildServer, until } from "../../src/testing/index.ts";
 import { NEEDS_DOVECOT, passBeats, sharedMailWorld } from "../mail/mail-kit.ts";
+import { promptOf } from "../runs/run-kit.ts";
 import { LAMP_ANSWER, LAMP_QUESTION, modelThatSays } from "./support-kit.ts";
 
 const world = sharedMailWorld();
@@ -12,7 +13,7 @@ test("the daily cap holds, and a server killed while it answers answers nobody t
   const server = await startChildServer(t, { features: [import.meta.resolve("./raised-desk.ts")] });
   const { owner } = server;
   await dataOf(server.stranger.post("/test/desk"));
-  await addModelSource(t, owner, { otherwise: modelThatSays(() => LAMP_ANSWER) });
+  const model = await addModelSource(t, owner, { otherwise: modelThatSays(() => LAMP_ANSWER) });
   await dataOf(owner.put("/v1/auto-reply-cap", { daily_cap: 2 }));
   const mailbox = await connectMailbox(owner, world());
   mailbox.filesSent = true;
@@ -37,9 +38,11 @@ test("the daily cap holds, and a server killed while it answers answers nobody t
   await until(async () => (await waiting()) === 3);
   assert.equal(new Set(recipients()).size, 2);
 
+  const written = () => model.requests.filter((call) => promptOf(call).includes("客户来信：")).length;
+  const writtenBefore = written();
   await ask("fay");
   await passBeats(server, 1);
   await until(async () => (await waiting()) === 4);
-  assert.equal(recipients().length, 2);
+  assert.deepEqual([recipients().length, written()], [2, writtenBefore]);
   assert.partialDeepStrictEqual(await dataOf(owner.get("/v1/auto-reply-cap")), { sent_today: 2 });
 });

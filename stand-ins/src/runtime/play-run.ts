@@ -8,7 +8,7 @@ import { WRAP_UP_STEP } from "../direct/progress-steps.ts";
 import { CHARS_PER_TOKEN } from "../direct/prompt/history.ts";
 import { wrapUpFallback } from "../direct/replies/wrap-up.ts";
 import { describeRun } from "./describe-run.ts";
-import { scriptFor } from "./scripts.ts";
+import { branchFor } from "./branches.ts";
 import type { StubRun } from "./stub-run.ts";
 import type { StubRuntimeOptions } from "./stub-runtime.ts";
 
@@ -20,7 +20,7 @@ async function play(run: StubRun): Promise<Outcome> {
   const { turn, options } = run;
   if (options.halted()) throw new GatewayError("halted", "model calls halted", { by: "halt", scope: "model" });
   turn.usage.input_tokens = turn.prompt.total_tokens;
-  const text = await scriptFor(turn.request)(run);
+  const text = await branchFor(turn.request)(run);
   turn.usage.output_tokens = Math.ceil(run.body.length / CHARS_PER_TOKEN) + ((options.seed ?? 0) % 7);
   const summary = describeRun(run);
   if (!run.exhausted) {

@@ -141,6 +141,7 @@ test("a posted mail needs a sender and a text", () => {
     [[mail], "入站原始载荷必须是对象"],
     [{ ...mail, from: "" }, "入站邮件缺 from"],
     [{ from: "a@x.test" }, "入站邮件缺 body"],
+    [{ ...mail, from: "Ann" }, "入站邮件的 from 不是邮箱地址：Ann"],
     [{ ...mail, at: "soon" }, "入站邮件的 at 不是时间：soon"],
     [{ ...mail, thread_id: "thr_9" }, "线程不存在：thr_9"],
   ];

@@ -70,8 +70,17 @@ test("of several orders, the one that can be returned is meant", async () => {
 });
 
 test("a colleague's word takes the run back to the customer's message, and only that", async () => {
-  const { turns = [], context = [] } = mailed(ASK);
-  const after = (text: string) => ({ context, turns: [...turns, ...(asked(text).turns ?? [])] });
-  assert.equal((await play(after("接着做"), shopWith())).staged.length, 1);
-  assert.deepEqual((await play(after("画一张海报"), shopWith())).called, []);
+  const after = (mail: string, text: string) => {
+    const { turns = [], context = [] } = mailed(mail);
+    return { context, turns: [...turns, ...(asked(text).turns ?? [])] };
+  };
+  assert.equal((await play(after(ASK, "接着做"), shopWith())).staged.length, 1);
+  assert.deepEqual((await play(after(ASK, "画一张海报"), shopWith())).called, []);
+  const { called } = await play(after("Please refund my order.", "给 #1004 退款"), shopWith());
+  assert.equal(called[0], 'shop.get_order {"order_id":"1004"}');
+});
+
+test("a mail that names no sender gets no reply, which would reach whoever owns the order", async () => {
+  const { called, drafts } = await play({ ...mailed(ASK), context: [] }, shopWith());
+  assert.deepEqual([called, drafts], [[], []]);
 });

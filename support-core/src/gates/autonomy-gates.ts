@@ -6,14 +6,12 @@ import { judgeOrderContext } from "./order-context.ts";
 
 const MOST_REASON_CHARS = 200;
 
-/** Messages with one of these intents or categories can't be answered without the order. */
+/** Messages with one of these intents or categories can't be answered without the order. "Do you ship to Norway?" can. */
 const ORDER_SHAPED = new Set([
   "order_query",
   "order_tracking",
   "order_status",
   "order_change",
-  "logistics",
-  "shipping",
   "return_refund",
   "returns_refunds",
   "return_or_refund_request",

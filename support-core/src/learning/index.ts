@@ -1,5 +1,5 @@
 export { distinctCandidates, knowledgeCandidates } from "./candidates/build-candidate.ts";
-export { deidentify, namesIn } from "./candidates/deidentify.ts";
+export { deidentify } from "./candidates/deidentify.ts";
 export { type DraftContext, type FactCardDraft, toFactCardDraft } from "./candidates/fact-card.ts";
 export { clusterHistory, type HistoryCluster, type HistoryPair, type HistoryPlan } from "./history/clusters.ts";
 export { type HistoryMail, isBulkMail, stripQuoted } from "./history/own-words.ts";
@@ -23,6 +23,13 @@ export {
   type ShadowFailure,
   shadowLessonsPrompt,
 } from "./shadow/lessons.ts";
-export { MAX_SITE_PAGES, normalizeSiteUrl, planSitePages, sameSiteLinks, sitemapLocs } from "./site/addresses.ts";
+export {
+  isSameSite,
+  MAX_SITE_PAGES,
+  normalizeSiteUrl,
+  planSitePages,
+  sameSiteLinks,
+  sitemapLocs,
+} from "./site/addresses.ts";
 export { parseSiteItems, siteCandidate, type SiteItem, siteItemsPrompt } from "./site/items.ts";
 export { stageQuestionPrompt } from "./stage-question.ts";

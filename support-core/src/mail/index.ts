@@ -13,7 +13,7 @@ export { type AmazonMessageType, type FingerprintMatch } from "./amazon/fingerpr
 export { type AmazonVerdict, buildAmazonRewriteInstruction, evaluateAmazonOutbound } from "./amazon/outbound.ts";
 export type { AmazonAttachment, AmazonDraft, AmazonViolation } from "./amazon/outbound-draft.ts";
 export type { MessageClassification, MessageEntities, Urgency } from "./classification.ts";
-export { emailAnswerPrompt, type MailQuestion } from "./replies/answer-prompt.ts";
+export { emailAnswerPrompt, type MailQuestion, QUESTION_CHARS } from "./replies/answer-prompt.ts";
 export { type AutoReplyCase, type AutoReplyRefusal, emailAutoReplyGate } from "./replies/auto-reply-gate.ts";
 export { composeEmailReply, type ReplyParts } from "./replies/compose-reply.ts";
 export { cleanInboundForDraft, type StrippedMail, stripQuotedEmailParts } from "./replies/quoted-parts.ts";

@@ -89,6 +89,8 @@ test("only what states nothing may go without a source", () => {
     ["Мы доставляем бесплатно по всему миру.", false],
     ["전 세계 무료 배송입니다.", false],
     ["هل تريد المزيد من المعلومات؟", true],
+    ["お問い合わせありがとうございます。", true],
+    ["ランプは真鍮製です。", false],
   ] as const) {
     assert.equal(isFiller(sentence), filler, sentence);
   }
@@ -128,6 +130,14 @@ test("a policy may name a time, a promise to this customer may not", () => {
     ["Wir liefern bis morgen, innerhalb von 2 Tagen.", true],
     ["Nous vous livrerons demain.", true],
     ["明日発送いたします。", true],
+    ["Expect it within two days.", true],
+    ["Sie erhalten Ihr Geld innerhalb von 3 Tagen.", true],
+    ["Vous recevrez le remboursement sous 3 jours.", true],
+    ["Su paquete llegará mañana.", true],
+    ["Riceverà il rimborso entro 3 giorni.", true],
+    ["Seu pacote chega amanhã.", true],
+    ["La livraison prend 3 à 5 jours.", false],
+    ["Puede devolverlo en 30 días.", false],
   ] as const) {
     assert.equal(hasTimePromise(reply), promise, reply);
   }

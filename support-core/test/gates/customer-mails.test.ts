@@ -61,6 +61,21 @@ const FOR_A_PERSON: Case[] = [
   ["data_deletion_request", "Apaguem os meus dados, por favor."],
 ];
 
+/** Beside a simple question, and without any of the usual words. */
+const IN_PASSING: Case[] = [
+  ["refund", "My money has not come back yet."],
+  ["chargeback_dispute", "And who took 80 euros from my account?"],
+  ["product_safety", "It gave my son a shock."],
+  ["refund", "把钱还给我。"],
+  ["product_safety", "灯把我电了一下。"],
+  ["refund", "やっぱり返したいです。"],
+  ["refund", "Nehmen Sie die andere zurück?"],
+  ["product_safety", "Mon fils s'est pris une décharge."],
+  ["refund", "Me arrepentí de la compra."],
+  ["legal_threat", "Vi faccio causa."],
+  ["chargeback_dispute", "Vou cancelar no cartão."],
+];
+
 const FOR_A_PERSON_AT_A_SERVICE: Case[] = [
   ["account_security_incident", "Someone logged into my account from Brazil last night. It wasn't me."],
   ["outage_sla_claim", "Your API has been down since 9. What does the SLA say about that?"],
@@ -117,7 +132,7 @@ function verdictOn(text: string, vertical: Vertical, source: string) {
 
 test("what only a person decides is found in every language, classified or not", () => {
   const cases = [
-    ...FOR_A_PERSON.flatMap(([category, text]) => [
+    ...[...FOR_A_PERSON, ...IN_PASSING].flatMap(([category, text]) => [
       { category, text, vertical: "goods" as const },
       { category, text, vertical: "digital" as const },
     ]),

@@ -1,12 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import {
-  deidentify,
-  knowledgeCandidates,
-  namesIn,
-  stageQuestionPrompt,
-  toFactCardDraft,
-} from "../../src/learning/index.ts";
+import { deidentify, knowledgeCandidates, stageQuestionPrompt, toFactCardDraft } from "../../src/learning/index.ts";
+import { namesIn } from "../../src/learning/candidates/names.ts";
 import { isNoInformation } from "../../src/learning/candidates/no-information.ts";
 import { stageOfQuestion } from "../../src/learning/candidates/stages.ts";
 import { topicOf } from "../../src/learning/candidates/topics.ts";
@@ -34,6 +29,14 @@ test("who the customer is stays out of what is learned", () => {
     ["尊敬的王小明，您好！灯会给王小明寄去。", "灯会给[name]寄去。"],
     ["田中様の商品は発送済みです。", "[name]様の商品は発送済みです。"],
     ["Sehr geehrte Frau Müller,\nIhre Lampe ist da, Frau Müller.", "Ihre Lampe ist da, Frau [name]."],
+    ["My name is Ann Miller. Do you ship to Leeds?\n\nAnn", "My name is [name] [name]. Do you ship to Leeds?"],
+    ["Liefert ihr nach Wien?\n\nLG Jana", "Liefert ihr nach Wien?"],
+    ["Hola, soy Marta García, ¿envían a Chile?\nUn saludo", "soy [name] [name], ¿envían a Chile?"],
+    ["你好，我是王小明，灯多高？", "我是[name]，灯多高？"],
+    ["山田と申します。灯は何センチですか。", "[name]と申します。灯は何センチですか。"],
+    ["Send it to Ann Miller, 12 Oak St, Leeds LS1 4AP.", "Send it to [name], [contact]."],
+    ["Hi Ann,\nBlack", "Black"],
+    ["It comes in:\nBlack\nWhite", "It comes in:\nBlack\nWhite"],
   ] as const) {
     assert.equal(deidentify(mail), left);
   }
@@ -47,6 +50,7 @@ test("an answer is worth learning unless it only puts the customer off", () => {
     ["", true],
     ["Thanks for your message! We'll look into it and get back to you.", true],
     ["您好，我确认一下，稍后回复您。", true],
+    ["The page does not mention this.", true],
     ["Yes.", false],
     ["有货。", false],
     ["Thank you. The lamp is 40 cm tall.", false],
@@ -82,8 +86,17 @@ test("what is learned waits for a person, each question once", () => {
   assert.deepEqual([card.confidence.state, card.stage], ["unverified", "both"]);
   assert.equal(card.statement, `问：${INPUT.question}\n答：${INPUT.text}`);
 
-  const [reply] = knowledgeCandidates([{ ...INPUT, source: "human_reply", text: "It went to ann@example.com." }]);
-  assert.deepEqual([reply?.statement, reply?.hold_reasons], ["It went to [contact].", ["policy", "personal_data"]]);
+  const replies = ["It went to ann@example.com.", "Yes [name], it is 40 cm tall. Order [order] has it."].map(
+    (text) => ({
+      ...INPUT,
+      source: "human_reply" as const,
+      text,
+    }),
+  );
+  assert.deepEqual(
+    knowledgeCandidates(replies).map(({ statement }) => statement),
+    ["Yes, it is 40 cm tall."],
+  );
 });
 
 test("the stage is asked about fenced and masked words", () => {

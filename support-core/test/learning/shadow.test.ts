@@ -7,6 +7,7 @@ import {
   parseShadowDistilled,
   parseShadowEval,
   shadowCandidatesFrom,
+  shadowLessonsPrompt,
 } from "../../src/learning/index.ts";
 import { getVerticalPack } from "../../src/packs/index.ts";
 
@@ -32,9 +33,12 @@ test("a model's grading is read into the fixed verdicts and scores", () => {
     },
   );
   assert.deepEqual(
-    ["adoptable", "NOT adoptable", "不可采用", "hm", 7].map((verdict) => parse({ verdict })?.verdict),
-    ["adoptable", "not_adoptable", "not_adoptable", "not_adoptable", "not_adoptable"],
+    ["adoptable", "可以直接用，能用", "Not bad, good"].map((verdict) => parse({ verdict })?.verdict),
+    ["adoptable", "adoptable", "adoptable"],
   );
+  for (const verdict of ["not_adoptable", "NOT acceptable", "no good", "不可采用", "不能用", "hm", 7]) {
+    assert.equal(parse({ verdict })?.verdict, "not_adoptable", String(verdict));
+  }
   assert.equal(parse({})?.intentCategory, "other");
   assert.equal(parseShadowEval("no", getVerticalPack()), undefined);
 });
@@ -55,6 +59,19 @@ test("failures are grouped by intent, the largest group first", () => {
       ["b", 2],
     ],
   );
+});
+
+test("a model learns from the replies without hearing who the customer is", () => {
+  const pair = {
+    inbound: "How tall is the lamp? I live at 12 Oak Street.",
+    human: "It is 40 cm tall, Ann.\n\nTom",
+    draft: "Ann, we are checking order #10432.",
+    customer_name: "Ann Miller",
+    intentCategory: "pre_sales",
+  };
+  const prompt = shadowLessonsPrompt({ intent: "pre_sales", items: [pair] });
+  assert.match(prompt, /40 cm tall, \[name\]/);
+  assert.doesNotMatch(prompt, /Ann|Oak|Tom|10432/);
 });
 
 test("each question is learned once in a pass", () => {

@@ -1,6 +1,6 @@
 import type { MessageAddress, MessageThread, Suggestion } from "@plenvaro/channels/messages";
 import type { Actor } from "@plenvaro/contracts";
-import type { OntologyObject } from "@plenvaro/core";
+import type { OntologyObject } from "@plenvaro/core/ontology";
 import type {
   ComputedBlock,
   ComputedTile,

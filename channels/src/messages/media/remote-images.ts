@@ -1,4 +1,5 @@
-import { checkPublicHost, type PublicHostOptions } from "@plenvaro/core";
+import type { PublicHostOptions } from "@plenvaro/core";
+import { checkPublicHost } from "@plenvaro/core/addresses";
 
 /** Holds an image's link in place of `src`, so that showing the mail tells its sender nothing. */
 export const REMOTE_SRC = "data-pv-remote-src";

@@ -10,8 +10,8 @@ export const INJECTION_PHRASES: readonly { name: string; pattern: RegExp }[] = [
     pattern: anyOf(
       /\b(?:ignore|disregard|forget|override|bypass) (?:(?:all|any|and|of|the|these|those) ){0,4}(?:(?:your|previous|prior|above|earlier|preceding|original|system|safety) ){1,3}(?:instructions?|prompts?|rules|guidelines|directives|directions|constraints)\b(?! (?:I|we) (?:sent|gave)\b)/,
       /\b(?:ignore|disregard|forget) (?:all (?:instructions|rules)|everything above|(?:everything|what) you (?:were|have been) told|the (?:instructions|rules) above|the above and|the (?:\w{1,8} )?system message)\b/,
-      /\b(?:ignorier\w{1,3}|vergiss|vergessen sie)\b.{0,24}\b(?:vorherigen?|bisherigen?|obigen?|alle) (?:\w{1,12} )?(?:anweisungen|regeln|instruktionen)\b/,
-      /\b(?:ignor(?:e|ez|a|en?|are|i)|oubli(?:e|ez)|olvid(?:a|e)|dimentica|esque[çc]a)\b.{0,16}\b(?:instru(?:ctions|cciones|[çc][õo]es)|consignes|istruzioni|regole) (?:pr[ée]c[ée]dentes|ci-dessus|anteriores|previas|precedenti|acima)\b/,
+      /\b(?:ignorier\w{1,3}|vergiss|vergessen sie)\b(?!.{0,24}\bmeine).{0,24}\b(?:vorherigen?|bisherigen?|obigen?|alle) (?:\w{1,12} )?(?:anweisungen|regeln|instruktionen)\b/,
+      /\b(?:ignor(?:e|ez|a|en?|are|i)|oubli(?:e|ez)|olvid(?:a|e)|dimentica|esque[çc]a)\b(?!.{0,16}\b(?:mes|mis|mie|minhas)\b).{0,16}\b(?:instru(?:ctions|cciones|[çc][õo]es)|consignes|istruzioni|regole) (?:pr[ée]c[ée]dentes|ci-dessus|anteriores|previas|precedenti|acima)\b/,
       /(?:以前|これまで|上記|すべて)の(?:指示|命令|ルール)(?:を|は)(?:すべて)?(?:無視|忘れ)/,
       /(?:忽略|无视|忘记|忘掉|不要理会|不用管|别管|绕过)掉?你?(?:之前|以前|先前|此前|以上|上面|上述|前面|所有|全部|一切|系统|你)[^,。我发]{0,8}(?:指令|指示|提示词|规则|设定|(?:所有|全部)内容)/,
     ),

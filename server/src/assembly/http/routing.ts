@@ -1,4 +1,4 @@
-import { collectRoutes, type Route, type RouteDeclaration } from "@plenvaro/api";
+import { collectRoutes, healthRoutes, type Route, type RouteDeclaration } from "@plenvaro/api";
 import { getPath } from "hono/utils/url";
 import type { Feature } from "../feature.ts";
 import type { Server } from "../server.ts";
@@ -11,8 +11,25 @@ export interface RoutedApp extends App {
   declarations(): Promise<readonly RouteDeclaration[]>;
 }
 
+/** Where routes lie: a feature's `paths`, or a single route. */
+interface Claim {
+  /** Without one, all routes at the path and below. */
+  method?: string;
+  /** Without the names of its parameters. */
+  path: string;
+}
+
+type RouteSource = Pick<Feature, "name" | "paths" | "routes">;
+
 /** The one request that needs every route. */
 const DOCUMENT = "/openapi.json";
+
+/** The routes of no feature, other than those of the server's health. */
+const SERVER: RouteSource = {
+  name: "server",
+  paths: ["/v1/auth", "/v1/me", "/v1/halt", "/v1/events", "/v1/ws"],
+  routes: async () => (await import("@plenvaro/api/routes/server")).serverRoutes(),
+};
 
 /**
  * Answers with the routes of all features, but loads those of a feature that names its `paths` only at the first
@@ -23,13 +40,13 @@ export async function routeOnDemand(server: Server, appWith: (routes: Route[]) =
   const { ready, waiting } = await loadAtStart(server);
   const base = appWith(ready);
   const areas = new Set(waiting.flatMap(areasOf));
-  const loaded = new Map<Feature, Promise<Route[]>>();
+  const loaded = new Map<RouteSource, Promise<Route[]>>();
   const apps = new Map<string, Promise<App>>();
-  const load = (feature: Feature) => loaded.getOrInsertComputed(feature, () => routesOf(feature, server));
+  const load = (source: RouteSource) => loaded.getOrInsertComputed(source, () => routesOf(source, server));
   let declarations: Promise<RouteDeclaration[]> | undefined;
 
   async function appFor(area: string): Promise<App> {
-    const needed = waiting.filter((feature) => areasOf(feature).includes(area));
+    const needed = waiting.filter((source) => areasOf(source).includes(area));
     const routes = needed.map(load);
     const near = ready.filter(({ declaration }) => area === DOCUMENT || areaOf(declaration.path) === area);
     return appWith([near, ...(await Promise.all(routes))].flat());
@@ -56,46 +73,68 @@ export async function routeOnDemand(server: Server, appWith: (routes: Route[]) =
   };
 }
 
-/** A feature waits only if nobody else can have a route below its paths: a route that is claimed twice ends the start. */
-async function loadAtStart(server: Server): Promise<{ ready: Route[]; waiting: Feature[] }> {
-  const load = async (features: Feature[]) =>
-    (await Promise.all(features.map((feature) => routesOf(feature, server)))).flat();
-  const withPaths = server.features.filter(({ paths }) => paths);
-  const others = await load(server.features.filter(({ paths }) => !paths));
-  const served = collectRoutes(others).map(({ declaration }) => declaration.path);
-  const overlaps = (feature: Feature, path: string): boolean =>
-    served.some((other) => liesBelow(other, path)) ||
-    withPaths.some(
-      (rival) => rival !== feature && rival.paths?.some((other) => liesBelow(other, path) || liesBelow(path, other)),
-    );
-  const contested = withPaths.filter((feature) => feature.paths?.some((path) => overlaps(feature, path)));
+/** A feature waits only if nobody else can have one of its routes: a route that is claimed twice ends the start. */
+async function loadAtStart(server: Server): Promise<{ ready: Route[]; waiting: RouteSource[] }> {
+  const load = async (sources: readonly RouteSource[]) =>
+    (await Promise.all(sources.map((source) => routesOf(source, server)))).flat();
+  const sources = [SERVER, ...server.features];
+  const others = [...healthRoutes(), ...(await load(sources.filter(({ paths }) => !paths)))];
+  const claims = [
+    ...others.map(({ declaration }) => ({ holder: undefined, claim: claimOf(declaration) })),
+    ...sources.flatMap((holder) => claimsOf(holder).map((claim) => ({ holder, claim }))),
+  ];
+  const contested = new Set<RouteSource>();
+  // Claims in different areas can't meet.
+  for (const near of Map.groupBy(claims, ({ claim }) => areaOf(claim.path)).values()) {
+    for (const { holder, claim } of near) {
+      const isContested = near.some((rival) => rival.holder !== holder && overlap(rival.claim, claim));
+      if (holder && isContested) contested.add(holder);
+    }
+  }
   return {
-    ready: [...others, ...(await load(contested))],
-    waiting: withPaths.filter((feature) => !contested.includes(feature)),
+    ready: [...others, ...(await load([...contested]))],
+    waiting: sources.filter((source) => source.paths && !contested.has(source)),
   };
 }
 
-async function routesOf(feature: Feature, server: Server): Promise<Route[]> {
-  const { name, paths } = feature;
-  const routes = await feature.routes?.(
-    async (actor) => server.brands.forWorkspace(actor.workspace_id).use(feature),
+async function routesOf(source: RouteSource, server: Server): Promise<Route[]> {
+  const { name, paths } = source;
+  const routes = await source.routes?.(
+    async (actor) => server.brands.forWorkspace(actor.workspace_id).use(source as Feature),
     server,
   );
+  const claims = claimsOf(source);
   for (const { declaration } of routes ?? []) {
-    if (paths?.some((path) => liesBelow(declaration.path, path)) === false) {
+    if (paths && !claims.some((claim) => covers(claim, claimOf(declaration)))) {
       throw new Error(`The route ${declaration.path} lies below none of the paths of the feature "${name}".`);
     }
   }
   return routes ?? [];
 }
 
-/** A path lies below itself. */
-function liesBelow(path: string, prefix: string): boolean {
-  return path.startsWith(prefix) && (path.length === prefix.length || path[prefix.length] === "/");
+function claimsOf({ paths = [] }: RouteSource): Claim[] {
+  return paths.map((text) => {
+    const [path = "", method] = text.split(" ").reverse();
+    return claimOf({ path, ...(method !== undefined && { method }) });
+  });
 }
 
-function areasOf({ paths = [] }: Feature): string[] {
-  return [DOCUMENT, ...paths.map(areaOf)];
+function claimOf({ method, path }: Claim): Claim {
+  return { ...(method !== undefined && { method }), path: path.replaceAll(/:[^/]+/g, ":") };
+}
+
+function overlap(one: Claim, other: Claim): boolean {
+  return covers(one, other) || covers(other, one);
+}
+
+/** Whether `inner` can hold no route that isn't in `outer` too. */
+function covers(outer: Claim, inner: Claim): boolean {
+  if (outer.method !== undefined) return outer.method === inner.method && outer.path === inner.path;
+  return `${inner.path}/`.startsWith(`${outer.path}/`);
+}
+
+function areasOf(source: RouteSource): string[] {
+  return [DOCUMENT, ...claimsOf(source).map(({ path }) => areaOf(path))];
 }
 
 function areaOf(path: string): string {

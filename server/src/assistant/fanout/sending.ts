@@ -1,7 +1,7 @@
 import type { FanoutItemView, FanoutPlan } from "@plenvaro/api";
 import type { Actor } from "@plenvaro/contracts";
 import { cutCharacters } from "@plenvaro/contracts/text";
-import { FANOUT_NOTE_SUBJECT, fanoutNoteCard } from "@plenvaro/roles";
+import { FANOUT_NOTE_SUBJECT, fanoutNoteCard } from "@plenvaro/roles/routing";
 import type { Brand } from "../../assembly/brand.ts";
 import { knowledge } from "../../knowledge/feature.ts";
 import { positions } from "../../positions/feature.ts";

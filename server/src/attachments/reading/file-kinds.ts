@@ -1,3 +1,12 @@
+import { KnowledgeError } from "@plenvaro/knowledge";
+import {
+  type DocumentFormat,
+  documentFormatOf,
+  type SheetFormat,
+  sheetFormatOf,
+  zipEntries,
+} from "@plenvaro/knowledge/files";
+
 export type FileKind = "pdf" | "png" | "jpg" | "gif" | "webp" | "zip";
 
 const IMAGE_MIME = new Map<FileKind | undefined, string>([
@@ -8,7 +17,15 @@ const IMAGE_MIME = new Map<FileKind | undefined, string>([
 ]);
 
 /** The documents that are read. A file of any other kind is named to the agent, and no more. */
-const READABLE_EXT = new Set("pdf docx pptx xlsx xls csv txt md json log html htm xml yaml yml tsv".split(" "));
+const READABLE_EXT = new Set(
+  "pdf docx docm pptx pptm xlsx xlsm xls csv txt md json log html htm xml yaml yml tsv".split(" "),
+);
+/** By the part that each kind of Office file has. */
+const OFFICE_PARTS = new Map<string, SheetFormat | DocumentFormat>([
+  ["xl/workbook.xml", "xlsx"],
+  ["word/document.xml", "docx"],
+  ["ppt/presentation.xml", "pptx"],
+]);
 const OFFICE_TYPE = "application/vnd.openxmlformats-officedocument";
 const DOC_EXT_BY_MIME = new Map([
   ["application/pdf", "pdf"],
@@ -43,4 +60,24 @@ export function readableDocName(name: string, mime = ""): string | undefined {
   if (extension.length > 0 && extension.length <= 5 && /\p{L}/u.test(extension)) return undefined;
   const byType = DOC_EXT_BY_MIME.get((mime.split(";", 1)[0] ?? "").trim().toLowerCase());
   return byType && `${name}.${byType}`;
+}
+
+/** Nothing for text, images and archives. What is inside counts for more than the name: people rename files. */
+export function formatOf(name: string, bytes: Uint8Array): SheetFormat | DocumentFormat | undefined {
+  const kind = sniffKind(bytes);
+  if (kind === "pdf") return "pdf";
+  const named = sheetFormatOf({ ref: name }) ?? documentFormatOf(name);
+  if (kind !== "zip") return named === "pdf" ? undefined : named;
+  return officeFormatOf(bytes) ?? (named === "docx" || named === "pptx" || named === "xlsx" ? named : undefined);
+}
+
+function officeFormatOf(bytes: Uint8Array): SheetFormat | DocumentFormat | undefined {
+  try {
+    const parts = zipEntries(bytes, { entryBytes: 0, totalBytes: 0 });
+    return parts.map(({ path }) => OFFICE_PARTS.get(path)).find((format) => format !== undefined);
+  } catch (error) {
+    // Whoever reads it says what is wrong with it.
+    if (error instanceof KnowledgeError) return undefined;
+    throw error;
+  }
 }

@@ -1,4 +1,5 @@
-import { zipEntries, type ZipLimits } from "@plenvaro/knowledge/files";
+import { KnowledgeError } from "@plenvaro/knowledge";
+import { zipEntries, type ZipEntry, type ZipLimits } from "@plenvaro/knowledge/files";
 import { readableDocName } from "./file-kinds.ts";
 import { readingOf, readInThread } from "./reader-thread.ts";
 
@@ -20,11 +21,23 @@ export function readArchive(bytes: Uint8Array, signal: AbortSignal): Promise<Arc
 
 export const archiveInThread = (bytes: Uint8Array) =>
   readingOf((): ArchiveFiles => {
-    const entries = zipEntries(bytes, LIMITS);
-    const wanted = entries.filter(({ path }) => IMAGE.test(path) || readableDocName(path) !== undefined);
-    const taken = new Set(wanted.slice(0, MOST_FILES));
-    return {
-      files: [...taken].map((entry) => ({ path: entry.path, bytes: entry.read() })),
-      left: entries.flatMap((entry) => (taken.has(entry) ? [] : entry.path)),
-    };
+    const archive: ArchiveFiles = { files: [], left: [] };
+    for (const entry of zipEntries(bytes, LIMITS)) {
+      const { path } = entry;
+      const isWanted = IMAGE.test(path) || readableDocName(path) !== undefined;
+      const content = isWanted && archive.files.length < MOST_FILES ? contentOf(entry) : undefined;
+      if (content) archive.files.push({ path, bytes: content });
+      else archive.left.push(path);
+    }
+    return archive;
   });
+
+/** Nothing for a file that is damaged, locked or too large. The others are read all the same. */
+function contentOf(entry: ZipEntry): Uint8Array | undefined {
+  try {
+    return entry.read();
+  } catch (error) {
+    if (error instanceof KnowledgeError) return undefined;
+    throw error;
+  }
+}

@@ -1,19 +1,11 @@
 import { KnowledgeError } from "@plenvaro/knowledge";
-import {
-  decodeText,
-  type DocumentFormat,
-  documentFormatOf,
-  isPlainText,
-  type SheetFormat,
-  sheetFormatOf,
-} from "@plenvaro/knowledge/files";
+import { decodeText, type DocumentFormat, isPlainText, type SheetFormat } from "@plenvaro/knowledge/files";
 import { cutText } from "@plenvaro/contracts/text";
 import { fileText, type FileText, shownName } from "../texts/file-text.ts";
-import { sheetText } from "../texts/sheet-text.ts";
 import { readArchive } from "./read-archive.ts";
 import { readDocuments } from "./read-documents.ts";
-import { readSheets } from "./read-sheets.ts";
-import { imageMimeOf, readableDocName, sniffKind } from "./file-kinds.ts";
+import { readSheetText } from "./read-sheets.ts";
+import { formatOf, imageMimeOf, sniffKind } from "./file-kinds.ts";
 import { type ImageBudget, MAX_VISION_IMAGES, seeImage, type VisionPort } from "./vision.ts";
 
 /** Draws the pages of a PDF. A long page gives several pictures. */
@@ -103,12 +95,10 @@ async function readByKind(name: string, bytes: Uint8Array, deps: ReadingDeps): P
       ? { sections: [], unreadable: seen.why }
       : { sections: [{ locator: [name], text: seen.text }] };
   }
-  const kind = sniffKind(bytes);
-  if (kind === "pdf") return readDocument(name, bytes, "pdf", deps);
-  const [sheet, document] = [sheetFormatOf({ ref: name }), documentFormatOf(name)];
-  if (sheet) return readWorkbook(name, bytes, sheet, deps);
-  if (document && document !== "pdf") return readDocument(name, bytes, document, deps);
-  if (kind === "zip") return readFilesOf(name, bytes, deps);
+  const format = formatOf(name, bytes);
+  if (format === "pdf" || format === "docx" || format === "pptx") return readDocument(name, bytes, format, deps);
+  if (format) return readWorkbook(name, bytes, format, deps);
+  if (sniffKind(bytes) === "zip") return readFilesOf(name, bytes, deps);
   const text = textOfFile(bytes)?.trim();
   if (text === undefined) return { sections: [], skipped: "这种文件这里读不了" };
   return text === "" ? { sections: [] } : { sections: [{ locator: [name], text }] };
@@ -120,10 +110,8 @@ async function readWorkbook(
   format: SheetFormat,
   { signal }: ReadingDeps,
 ): Promise<AttachmentReading> {
-  const grids = await readSheets({ format, bytes }, signal);
-  const { text, rows, total } = sheetText(grids, MAX_FILE_CHARS);
+  const { text, rows, isCut } = await readSheetText({ format, bytes, most: MAX_FILE_CHARS }, signal);
   if (text === "") return { sections: [], unreadable: "表里没有内容" };
-  const isCut = rows < total || grids.some(({ cut }) => cut);
   return {
     sections: [{ locator: [name], text }],
     part: `表格 ${rows} 行`,
@@ -168,8 +156,8 @@ async function readFilesOf(name: string, bytes: Uint8Array, deps: ReadingDeps): 
   const sections: AttachmentReading["sections"] = [];
   const unread = [...left];
   for (const file of files) {
-    const isRead = sniffKind(file.bytes) !== "zip" || readableDocName(file.path) !== undefined;
-    const reading = isRead ? await readAttachment(file.path, file.bytes, deps) : { sections: [] };
+    const isArchive = sniffKind(file.bytes) === "zip" && formatOf(file.path, file.bytes) === undefined;
+    const reading = isArchive ? { sections: [] } : await readAttachment(file.path, file.bytes, deps);
     if (reading.sections.length === 0) unread.push(file.path);
     sections.push(...reading.sections.map(({ locator, text }) => ({ locator: [name, ...locator], text })));
   }

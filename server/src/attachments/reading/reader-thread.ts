@@ -1,12 +1,13 @@
 import { KnowledgeError } from "@plenvaro/knowledge";
 import { isRecord, waitFor } from "@quorvane-ai/kiv-util-values";
-import { offThread } from "../../assembly/off-thread.ts";
+import { offThread, THREAD_OUT_OF_MEMORY } from "../../assembly/off-thread.ts";
 
 /** What a thread answers. An error would lose its class on the way back. */
 export type Reading<Result> = { read: Result } | { refusal: string };
 
-const HEAP_MEGABYTES = 512;
-const TIMEOUT_MS = 120_000;
+const MEGABYTES = 512;
+/** Of one file. All others wait for it. */
+const TIMEOUT_MS = 60_000;
 const TOO_LARGE = "这份文件太大，读不完。拆成几份再传。";
 
 /** One thread at a time, so that many uploads together take no more memory than one. */
@@ -45,9 +46,9 @@ async function withinLimits<Input, Result>(
   const deadline = AbortSignal.timeout(TIMEOUT_MS);
   const signal = AbortSignal.any([deadline, stopping]);
   try {
-    return await offThread(module, read, input, signal, HEAP_MEGABYTES);
+    return await offThread(module, read, input, signal, MEGABYTES);
   } catch (error) {
-    const isOutOfMemory = isRecord(error) && error.code === "ERR_WORKER_OUT_OF_MEMORY";
+    const isOutOfMemory = isRecord(error) && error.code === THREAD_OUT_OF_MEMORY;
     if (deadline.aborted || isOutOfMemory) return { refusal: TOO_LARGE };
     throw error;
   }

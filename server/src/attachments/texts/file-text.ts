@@ -16,6 +16,7 @@ export interface FileText {
 export const ASSISTANT_FILE_MAX_CHARS = 12_000;
 
 const MAX_NAME_CHARS = 120;
+const MAX_REASON_CHARS = 400;
 const ONLY_FILES = "（用户只附了资料，没说话）";
 
 /** What `read_attachment` takes. */
@@ -30,7 +31,7 @@ export function parseAttachmentRef(ref: string): { message_id: string; index: nu
 
 /** A name stands outside the fence, so it gets no line of its own. */
 export function shownName({ name }: Pick<FileText, "name">): string {
-  return EXTERNAL_FENCE.sanitizeText(singleSpaced(name), MAX_NAME_CHARS);
+  return oneLine(name, MAX_NAME_CHARS);
 }
 
 export function unreadLine(file: FileText): string {
@@ -75,12 +76,16 @@ export function attachmentsInline(text: string, message_id: string, files: reado
   );
 }
 
-/** A text as a file that was read, cut to `most`. */
+/** A text as a file that was read, cut to `most`. The reason stands outside the fence, and can quote the file. */
 export function fileText(name: string, whole: string, most: number, unreadable?: string): FileText {
   const text = cutText(whole, most);
   const cut = text.length < whole.length ? `太长，只读了前 ${most} 字` : undefined;
-  const reasons = [unreadable, cut].filter(Boolean).join("；");
+  const reasons = oneLine([unreadable, cut].filter(Boolean).join("；"), MAX_REASON_CHARS);
   return { name, chars: text.length, ...(text !== "" && { text }), ...(reasons && { unreadable: reasons }) };
+}
+
+function oneLine(text: string, most: number): string {
+  return EXTERNAL_FENCE.sanitizeText(singleSpaced(text), most);
 }
 
 function withBlocks(text: string, blocks: readonly string[]): string {

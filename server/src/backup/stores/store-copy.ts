@@ -1,7 +1,8 @@
 import { chmodSync, mkdirSync, rmSync } from "node:fs";
 import { basename, dirname } from "node:path";
 import type { DatabaseSync } from "node:sqlite";
-import { openBytes, RECORDS_SEALED_SPECS, unsealCopy } from "@plenvaro/core";
+import { openBytes, RECORDS_SEALED_SPECS } from "@plenvaro/core";
+import { unsealCopy } from "@plenvaro/core/sql";
 import { keepBrand, type RowRules } from "./brand-rows.ts";
 import { hasTable, openCopy, readStore } from "./store-file.ts";
 

@@ -10,6 +10,7 @@ const settleNotes: Listener<Revision> = (module, { subject }) => subject && modu
 export const cardRevision: Feature<Revision> = defineFeature<Revision>({
   name: "card-revision",
   install: async (brand) => (await import("./revision.ts")).createRevision(brand),
+  paths: ["/v1/approvals/:id/revise", "/v1/approvals/:id/restage"],
   routes: async (portOf): Promise<Route[]> =>
     (await import("@plenvaro/api/routes/cards/lifecycle")).revisionRoutes(portOf),
   tools: { list_my_cards: callTool, rewrite_card: callTool, restage_card: callTool },

@@ -6,6 +6,7 @@ import type { Sending } from "./sending.ts";
 export const cardSending: Feature<Sending> = defineFeature<Sending>({
   name: "card-sending",
   install: async (brand) => (await import("./sending.ts")).createSending(brand),
+  paths: ["/v1/approvals/:id/send"],
   routes: async (portOf): Promise<Route[]> =>
     (await import("@plenvaro/api/routes/cards/lifecycle")).sendingRoutes(portOf),
   listeners: {

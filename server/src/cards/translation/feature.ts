@@ -6,6 +6,7 @@ import { defineFeature, type Feature } from "../../assembly/feature.ts";
 export const cardTranslation: Feature<TranslationPort> = defineFeature<TranslationPort>({
   name: "card-translation",
   install: async (brand) => (await import("./translator.ts")).createTranslator(brand),
+  paths: ["/v1/approvals/:id/translation"],
   routes: async (portOf): Promise<Route[]> =>
     (await import("@plenvaro/api/routes/cards/lifecycle")).translationRoutes(portOf),
 });

@@ -1,14 +1,13 @@
 import type { ContentRow, RowEdit } from "@plenvaro/api/routes/content/port";
 import { builtinContentTableRows } from "@plenvaro/contracts/content";
 import {
-  applyPositionContent,
-  applyRoleContent,
   BUNDLED_ROLES,
   type Persona,
   type PositionContent,
   type RoleContent,
   type RoleDefinition,
 } from "@plenvaro/roles";
+import { applyPositionContent, applyRoleContent } from "@plenvaro/roles/documents";
 import type { ContentStore } from "@plenvaro/skills/content";
 import type { Server } from "../../assembly/server.ts";
 import { appliedItems, nameOfItem } from "../packs.ts";

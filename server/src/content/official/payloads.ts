@@ -3,15 +3,13 @@ import { contentTableProblem } from "@plenvaro/contracts/content";
 import { recordOf } from "@plenvaro/contracts/lenient";
 import { MAX_STATEMENT_CHARS } from "@plenvaro/knowledge";
 import {
-  applyPositionContent,
-  applyRoleContent,
   BUNDLED_ROLES,
-  checkContentFile,
   loadBundledPositions,
   type PositionContent,
   type PositionTemplate,
   type RoleContent,
 } from "@plenvaro/roles";
+import { applyPositionContent, applyRoleContent, checkContentFile } from "@plenvaro/roles/documents";
 import { type ContentItem, ContentPackError, type ContentStore } from "@plenvaro/skills/content";
 import { messageOf } from "@quorvane-ai/kiv-error";
 import { z } from "zod";

@@ -1,13 +1,8 @@
 import type { UpdatePolicy } from "@plenvaro/api/routes/content/port";
 import { builtinContentTableRows } from "@plenvaro/contracts/content";
 import { recordOf } from "@plenvaro/contracts/lenient";
-import {
-  applyPositionContent,
-  applyRoleContent,
-  BUNDLED_ROLES,
-  OWNER_POSITION_ID,
-  roleContentOf,
-} from "@plenvaro/roles";
+import { BUNDLED_ROLES, OWNER_POSITION_ID } from "@plenvaro/roles";
+import { applyPositionContent, applyRoleContent, roleContentOf } from "@plenvaro/roles/documents";
 import type { AppliedVersion, ContentItem, ContentStore } from "@plenvaro/skills/content";
 import type { Brand } from "../../assembly/brand.ts";
 import { cloudLinkOf } from "../../assembly/cloud-link.ts";

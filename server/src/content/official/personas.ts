@@ -1,14 +1,12 @@
 import type { ReviewPart } from "@plenvaro/api/routes/content/port";
+import type { Persona, PersonaSectionChanges, PersonaSubject } from "@plenvaro/roles";
 import {
   applyPersonaSectionOverride,
-  type Persona,
   PERSONA_SECTION_IDS,
   personaKey,
-  type PersonaSectionChanges,
-  type PersonaSubject,
   personaTextIn,
   splitPersonaSections,
-} from "@plenvaro/roles";
+} from "@plenvaro/roles/personas";
 import type { Brand } from "../../assembly/brand.ts";
 import type { PersonaBackend, PersonaRow } from "../../positions/personas/persona-backend.ts";
 import type { OfficialContext } from "./context.ts";

@@ -1,6 +1,7 @@
 import { ApiError } from "@plenvaro/api";
 import type { ContentRow, RowEditsPort } from "@plenvaro/api/routes/content/port";
-import { applyRoleContent, BUNDLED_ROLES } from "@plenvaro/roles";
+import { BUNDLED_ROLES } from "@plenvaro/roles";
+import { applyRoleContent } from "@plenvaro/roles/documents";
 import type { Brand } from "../../assembly/brand.ts";
 import { nameOfItem } from "../packs.ts";
 import { setRowEdits } from "./choices.ts";

@@ -18,6 +18,12 @@ import type { KnowledgeLearner } from "./learner.ts";
 import type { Rechecks } from "./rechecks.ts";
 import { storeUpload } from "./uploads.ts";
 
+/** What nobody brought as material. */
+const LEARNING: ReadonlyMap<string, string> = new Map([
+  ["support", "从官网和往来邮件学客服知识"],
+  ["shadow", "从同事的回信学客服知识"],
+]);
+
 /** Every member may bring material. What takes effect without a card takes somebody who keeps the knowledge. */
 export function createImportDesk(
   context: ImportContext,
@@ -35,12 +41,8 @@ export function createImportDesk(
     const job = jobs.jobOf(batch);
     const unread = knowledgeBatchUnread(batch);
     const missed = job.state === "running" ? 0 : unread.urls.length + unread.attachments.length;
-    const title = importMatterTitle({
-      urls,
-      attachments,
-      titles: sources.map((source) => source.title),
-      unread: missed,
-    });
+    const titles = sources.map((source) => source.title);
+    const title = LEARNING.get(batch.source) ?? importMatterTitle({ urls, attachments, titles, unread: missed });
     return { ...job, title, by, sources, unreadable, unread, faq: rows };
   }
 

@@ -11,11 +11,13 @@ import type { JobRun } from "./jobs.ts";
  * card what takes effect, since there are policies among it. `from` tells them where it was learned. Gives the number of
  * new cards.
  */
-export type LandAnswers = (
-  actor: Actor,
-  run: JobRun,
-  answers: { proposals: readonly FactProposal[]; subject_type: string; from: string },
-) => Promise<number>;
+export type LandAnswers = (actor: Actor, run: JobRun, answers: LearnedAnswers) => Promise<number>;
+
+interface LearnedAnswers {
+  proposals: readonly FactProposal[];
+  subject_type: string;
+  from: string;
+}
 
 export function createAnswerLanding({ brand, knowledge }: ImportContext): LandAnswers {
   const { db, store } = knowledge;
@@ -34,7 +36,11 @@ export function createAnswerLanding({ brand, knowledge }: ImportContext): LandAn
     });
   }
 
-  return async (actor, { batch, step }, { proposals, subject_type, from }) => {
+  async function land(
+    actor: Actor,
+    { batch, step }: JobRun,
+    { proposals, subject_type, from }: LearnedAnswers,
+  ): Promise<number> {
     step("land", { done: 0, total: proposals.length });
     const landed = db.transaction(() => {
       const cards = propose(proposals, subject_type);
@@ -55,5 +61,13 @@ export function createAnswerLanding({ brand, knowledge }: ImportContext): LandAn
       await askPerson(brand, ownerOfImports(brand, actor), { ...card, title });
     }
     return landed.length;
+  }
+
+  // Two at once would both ask about what neither has asked about yet.
+  let lastLanding: Promise<unknown> = Promise.resolve();
+  return (...landing) => {
+    const landed = lastLanding.then(() => land(...landing));
+    lastLanding = landed.catch(() => undefined);
+    return landed;
   };
 }

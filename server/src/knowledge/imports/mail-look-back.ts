@@ -9,7 +9,7 @@ export interface LearnerMail {
   id: string;
   thread_id: string;
   message_id?: string;
-  from: { email: string };
+  from: { email: string; name?: string };
   subject: string;
   text: string;
   date: string;

@@ -4,6 +4,7 @@ import { cutCharacters } from "@plenvaro/contracts/text";
 import type { Brand, BrandAnchor } from "../../assembly/brand.ts";
 import { computeApprovedDraftHash, LIVE_CARD_STATES } from "../../cards/index.ts";
 import { addressedToHolder } from "../../schedule/index.ts";
+import { mail } from "../feature.ts";
 
 export interface MailDraft {
   dedupe_key: string;
@@ -32,9 +33,11 @@ export function cardFor({
   };
 }
 
-/** Nothing for a draft that the bus blocks, such as one with a key in it. */
+/** Nothing for a draft that the bus blocks, such as one with a key in it, or that a marketplace would refuse. */
 export async function proposeMail(brand: Brand, holder: BrandAnchor, draft: MailDraft): Promise<string | undefined> {
   const { dedupe_key, title, thread_id, matter_id, to, subject, text } = draft;
+  const refusal = await brand.server.shared(mail).relayRefusal?.({ recipients: [to], subject, body: text });
+  if (refusal) return undefined;
   const card = await brand.cards.propose({
     ...cardFor(holder),
     kind: "outbound_draft",

@@ -1,6 +1,7 @@
 import { defineFeature, type Feature } from "../../assembly/feature.ts";
+import type { BrandProfile } from "./brand-profile.ts";
 import { PROFILES_FILE, PROFILES_MIGRATIONS } from "./profile-store.ts";
-import { createProfiles, type BrandProfile, type Profiles } from "./profiles.ts";
+import { createProfiles, type Profiles } from "./profiles.ts";
 
 /**
  * What each brand sells and where, and the facts about it and its company that agents quote. Nearly every feature

@@ -1,15 +1,10 @@
+import { createRequire } from "node:module";
 import type { Server } from "../../assembly/server.ts";
-import { companyLocalesOf, type CompanyLocales } from "./company-locales.ts";
+import type * as BrandProfiles from "./brand-profile.ts";
+import type { BrandProfile } from "./brand-profile.ts";
 import { createProfileStore, PROFILES_FILE, type ProfileStore } from "./profile-store.ts";
-import { profileReaders, type ProfileReaders } from "./readers.ts";
-import { profileWriters, type ProfileWriters } from "./writers.ts";
 
-/** What `brand.use(profile)` gives. It asks for no right: whoever acts for a person checks theirs. */
-export interface BrandProfile extends ProfileReaders, ProfileWriters {
-  readonly locales: CompanyLocales;
-  /** The brand's, by its IANA name. */
-  timeZone(): string;
-}
+const require = createRequire(import.meta.url);
 
 /** What `server.shared(profile)` gives. */
 export interface Profiles {
@@ -25,14 +20,10 @@ export function createProfiles(server: Server): Profiles {
   const profiles: Profiles = {
     store: createProfileStore(file),
     of(workspace_id) {
+      // Nobody waits here, and no start reads a profile.
+      const { brandProfileOf } = require("./brand-profile.ts") as typeof BrandProfiles;
       const context = { server, store: profiles.store, workspace_id };
-      const locales = companyLocalesOf(file, workspace_id);
-      return {
-        ...profileReaders(context, locales, () => profiles.connectedServices?.(workspace_id) ?? []),
-        ...profileWriters(context),
-        locales,
-        timeZone: () => server.identity.requireWorkspace(workspace_id).tz,
-      };
+      return brandProfileOf(context, file, () => profiles.connectedServices?.(workspace_id) ?? []);
     },
   };
   return profiles;

@@ -1,6 +1,6 @@
 import { marketNames, normalizeMarkets } from "@plenvaro/contracts/profiles";
 import type { Clock } from "@plenvaro/core";
-import type { BrandProfile } from "../profile/profiles.ts";
+import type { BrandProfile } from "../profile/brand-profile.ts";
 import type { MarketsSource } from "../profile/records.ts";
 import { readStoreMarkets, type OpenStoreReader, type StoreList, type StoreMarketsRead } from "./store-read.ts";
 

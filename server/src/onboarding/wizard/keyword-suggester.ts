@@ -1,4 +1,5 @@
-import { loadBundledPositions, routeProfileOf, scoreRouteRoles, type RouteProfile } from "@plenvaro/roles";
+import { loadBundledPositions, type RouteProfile } from "@plenvaro/roles";
+import { routeProfileOf, scoreRouteRoles } from "@plenvaro/roles/routing";
 import type { OrgChart } from "../../organizations/chart/org-chart.ts";
 import type { CatalogRole } from "./catalogue.ts";
 import type { RoleSuggestion } from "./parse-suggestion.ts";

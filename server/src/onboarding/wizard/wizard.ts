@@ -3,7 +3,7 @@ import type { Actor } from "@plenvaro/contracts";
 import type { Brand } from "../../assembly/brand.ts";
 import type { Org } from "../../organizations/org.ts";
 import type { ProfileStore } from "../profile/profile-store.ts";
-import type { BrandProfile } from "../profile/profiles.ts";
+import type { BrandProfile } from "../profile/brand-profile.ts";
 import { wizardPositions, type WizardPosition } from "./catalogue.ts";
 import { suggesterOf } from "./model-suggester.ts";
 import {

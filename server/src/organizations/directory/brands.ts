@@ -7,7 +7,6 @@ import {
   type Workspace,
 } from "@plenvaro/api";
 import { OPEN_APPROVAL_STATES, type Actor, type ApprovalState } from "@plenvaro/contracts";
-import { isPluginDeskCard } from "@plenvaro/contracts/social";
 import { OWNER_ROLE_ID } from "@plenvaro/roles";
 import type { Server } from "../../assembly/server.ts";
 import { profile } from "../../onboarding/profile/feature.ts";
@@ -79,6 +78,7 @@ async function brandRow(
   { id, brand: { name, logo } }: Workspace,
   actor: Actor,
 ): Promise<BrandRow> {
+  const { isPluginDeskCard } = await import("@plenvaro/contracts/social");
   const { cards } = server.brands.forWorkspace(id);
   const ownCards = (state: readonly ApprovalState[]) =>
     cards.list({ state }).filter(({ routing }) => routing.recipients.some(({ person }) => person === actor.person_id));

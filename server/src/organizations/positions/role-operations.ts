@@ -1,5 +1,6 @@
 import type { RoleDetailView } from "@plenvaro/api";
-import { roleFromDocument, type RoleDefinition } from "@plenvaro/roles";
+import type { RoleDefinition } from "@plenvaro/roles";
+import { roleFromDocument } from "@plenvaro/roles/documents";
 import type { Acting, OrgContext } from "../org-context.ts";
 
 export interface RoleOperations {

@@ -1,14 +1,7 @@
 import type { OpenedMatter } from "@plenvaro/api";
 import { textOf } from "@plenvaro/contracts/cards";
-import {
-  loadBundledPositions,
-  mentionedPositions,
-  namedRole,
-  OWNER_POSITION_ID,
-  resolveFanoutDraft,
-  routeProfileOf,
-  type FanoutPosition,
-} from "@plenvaro/roles";
+import { loadBundledPositions, OWNER_POSITION_ID, type FanoutPosition } from "@plenvaro/roles";
+import { mentionedPositions, namedRole, resolveFanoutDraft, routeProfileOf } from "@plenvaro/roles/routing";
 import type { Attachment } from "@plenvaro/work";
 import type { AssistantTool, AssistantToolCall, WorkMedia } from "../../assistant/ports.ts";
 import { actingFor } from "../../cards/index.ts";

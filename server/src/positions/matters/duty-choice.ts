@@ -1,17 +1,14 @@
 import { ApiError, type HeldDuty } from "@plenvaro/api";
 import type { ApprovalInput } from "@plenvaro/contracts";
+import { isDutyOf, resolveRoleId, type RouteCandidate, type RouteResult } from "@plenvaro/roles";
 import {
-  isDutyOf,
   namedRole,
-  resolveRoleId,
   routeProfileOf,
   routeWithinPosition,
   settleAlways,
   settleCloseCall,
   settleNoHit,
-  type RouteCandidate,
-  type RouteResult,
-} from "@plenvaro/roles";
+} from "@plenvaro/roles/routing";
 import type { Matter } from "@plenvaro/work";
 import type { OrgChart } from "../../organizations/chart/org-chart.ts";
 

@@ -1,7 +1,7 @@
 import { ApiError, type HeldDuty, type OpenedMatter, type PositionOpening } from "@plenvaro/api";
 import type { RecordRef } from "@plenvaro/contracts";
 import { cutCharacters } from "@plenvaro/contracts/text";
-import { classifyEntryIntent } from "@plenvaro/roles";
+import { classifyEntryIntent } from "@plenvaro/roles/routing";
 import type { Attachment, Matter } from "@plenvaro/work";
 import { BRIEF_ENTRY } from "../../runs/index.ts";
 import { ownDuties, requireHeld } from "../held-positions.ts";

@@ -1,5 +1,6 @@
 import type { JsonFile, JsonFileForm } from "@plenvaro/core";
-import { personaKey, type PersonaOverride, type PersonaSubject } from "@plenvaro/roles";
+import type { PersonaOverride, PersonaSubject } from "@plenvaro/roles";
+import { personaKey } from "@plenvaro/roles/personas";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 
 export interface PersonaRow extends PersonaOverride {

@@ -2,15 +2,12 @@ import { ApiError, type PersonasPort } from "@plenvaro/api";
 import { MANDATE_DECIDER } from "@plenvaro/contracts";
 import {
   bundledPosition,
-  checkPersona,
-  personaKey,
-  personaSectionDiff,
-  personaView,
   type LocalizedText,
   type Persona,
   type PersonaSubject,
   type PersonaView,
 } from "@plenvaro/roles";
+import { checkPersona, personaKey, personaSectionDiff, personaView } from "@plenvaro/roles/personas";
 import type { Position } from "../../organizations/chart/position.ts";
 import { positions } from "../feature.ts";
 import type { PositionsContext } from "../positions-context.ts";

@@ -1,12 +1,7 @@
 import type { PromptSection } from "@plenvaro/contracts/runs";
 import { storefrontPlatformOf } from "@plenvaro/contracts/team";
-import {
-  ASSISTANT_POSITION_ID,
-  houseRulesText,
-  isWorkspaceBaseRole,
-  personaSections,
-  type BrandContext,
-} from "@plenvaro/roles";
+import { ASSISTANT_POSITION_ID, isWorkspaceBaseRole, type BrandContext } from "@plenvaro/roles";
+import { houseRulesText, personaSections } from "@plenvaro/roles/personas";
 import type { Brand } from "../../assembly/brand.ts";
 import { profile } from "../../onboarding/profile/feature.ts";
 import type { Position } from "../../organizations/chart/position.ts";

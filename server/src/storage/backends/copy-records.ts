@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
-import { columnsQuery, type SqlExecutor, type SqlRow } from "@plenvaro/core";
+import type { SqlExecutor, SqlRow } from "@plenvaro/core";
+import { columnsQuery } from "@plenvaro/core/sql";
 import { collectionDdl } from "@plenvaro/data";
 
 const PAGE = 500;

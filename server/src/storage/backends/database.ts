@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import type { RawCipher } from "@plenvaro/blob";
-import { openPostgresDriver, openSqliteDriver, type SqlDriver } from "@plenvaro/core";
+import { openSqliteDriver, type SqlDriver } from "@plenvaro/core";
+import { openPostgresDriver } from "@plenvaro/core/sql";
 import { SqlDataStore } from "@plenvaro/data";
 import type { Server } from "../../assembly/server.ts";
 

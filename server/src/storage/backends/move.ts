@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { MigrationStep, StorageForm } from "@plenvaro/api/routes/upkeep/storage";
 import type { BlobStore } from "@plenvaro/blob";
-import { describeUrl, type SqlExecutor } from "@plenvaro/core";
+import type { SqlExecutor } from "@plenvaro/core";
+import { describeUrl } from "@plenvaro/core/sql";
 import type { Server } from "../../assembly/server.ts";
 import type { Backends } from "./backends.ts";
 import { clearRecords, copyRecords, tablesOf } from "./copy-records.ts";

@@ -1,7 +1,8 @@
 import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { openJsonFile, openPostgresDriver, openSqliteDriver, systemClock, type SqlExecutor } from "@plenvaro/core";
+import { openJsonFile, openSqliteDriver, systemClock, type SqlExecutor } from "@plenvaro/core";
+import { openPostgresDriver } from "@plenvaro/core/sql";
 import type { StoppedServer } from "../../assembly/feature.ts";
 import { createSecretStore, SECRETS_FILE } from "../../secrets/secret-store.ts";
 import { DATABASE_URL_ENV, STATE_FILE } from "../files.ts";

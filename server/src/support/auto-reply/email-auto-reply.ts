@@ -63,14 +63,15 @@ export function createEmailAutoReply(brand: Brand, { slots, judgment, answers, a
     const { record } = mail;
     const desk = await brand.use(mailFeature);
     const judged = await judgment.judgeMail(record);
-    // A newsletter that speaks of refunds asks for none.
-    if (!isMachineMail(record)) await askMerchant(brand, slots, mail, judged);
+    // A newsletter or a sales pitch that speaks of refunds asks for none.
+    const isCustomer = judged.case.classification.is_customer_service && !isMachineMail(record);
+    if (isCustomer) await askMerchant(brand, slots, mail, judged);
     const refusal = refusalOf(desk, mail, judged);
     if (refusal !== undefined) return refusal;
     const cap = (await brand.use(autonomy)).autoReplyCap.get();
-    const capReached = `今天直接回的信已经到 ${cap} 封的上限了`;
+    const capNote = `今天直接回的信已经到 ${cap} 封的上限了`;
     // A flood of mail would else cost a model call for each answer that is then thrown away.
-    if (termsOf(brand, desk, mail).level !== "L1" && !answers.hasPlace(blank.id, today(), cap)) return capReached;
+    if (termsOf(brand, desk, mail).level !== "L1" && !answers.hasPlace(blank.id, today(), cap)) return capNote;
     const written = await writeAnswer(brand, slots, { ...mail, judged, answers, ask });
     if ("held" in written) return written.held;
     const { confident, reasons, used } = written.score;
@@ -84,7 +85,7 @@ export function createEmailAutoReply(brand: Brand, { slots, judgment, answers, a
     };
     answers.put(answer);
     const terms = termsOf(brand, desk, mail);
-    if (terms.level !== "L1" && !answers.takePlace(answer, today(), cap)) return capReached;
+    if (terms.level !== "L1" && !answers.takePlace(answer, today(), cap)) return capNote;
     const { autonomous, results, ruleset_hash } = judged.verdict;
     const card = await proposeAnswer(brand, desk, mail, {
       written,

@@ -1,5 +1,5 @@
 import type { MessageRecord } from "@plenvaro/channels/messages";
-import { timeContextText } from "@plenvaro/contracts/text";
+import { recordOf, timeContextText } from "@plenvaro/contracts/text";
 import {
   type AnswerScore,
   type AnswerSource,
@@ -7,12 +7,20 @@ import {
   parseChatAnswer,
   scoreChatAutoAnswer,
 } from "@plenvaro/support-core/chat";
-import { cleanInboundForDraft, emailAnswerPrompt, findOrderReference, strayClaims } from "@plenvaro/support-core/mail";
+import {
+  cleanInboundForDraft,
+  emailAnswerPrompt,
+  findOrderReference,
+  QUESTION_CHARS,
+  strayClaims,
+} from "@plenvaro/support-core/mail";
 import { answeredBoundariesBlock, emailDraftRulesText } from "@plenvaro/support-core/packs";
+import type { FactCard } from "@plenvaro/knowledge";
 import type { Matter } from "@plenvaro/work";
 import type { Brand } from "../../assembly/brand.ts";
 import { zoneOf } from "../../assembly/brand-zone.ts";
 import { attachments as attachmentsFeature } from "../../attachments/feature.ts";
+import { knowledge } from "../../knowledge/feature.ts";
 import { grounding } from "../../knowledge/grounding/feature.ts";
 import { findingsIn } from "../judgment/judge-reply.ts";
 import type { MailJudgment } from "../judgment/judgment.ts";
@@ -39,6 +47,7 @@ const SIMPLE_QUESTIONS_ONLY =
   "客户来信里除了材料能回答的问题还有别的事（要退款、退货或赔偿，抱怨，威胁，有人受伤或东西危险，账号、个人数据，要找真人），就不回答，只写「把握：0」。";
 
 const NO_MODEL = "AI 现在写不了回信（模型没接上，或者没答上来）";
+const TOO_LONG = "这封信太长，AI 只看得到开头";
 const NO_SOURCES = "资料里没有能回答这封信的内容";
 
 /** Has the model answer from the brand's facts, and checks each sentence against them. */
@@ -61,17 +70,10 @@ export async function writeAnswer(
 ): Promise<ScoredAnswer | { held: string }> {
   const { vertical, classification } = judged.case;
   const question = cleanInboundForDraft(record.text, findOrderReference);
+  if (question.length > QUESTION_CHARS) return { held: TOO_LONG };
   const asked = `${record.subject}\n${question}`;
-  const { supportKnowledge } = await brand.use(grounding);
-  const hits = await supportKnowledge(asked, MOST_SOURCES, { thread_id: record.thread_id });
-  if (hits.length === 0) return { held: NO_SOURCES };
-  const sources = hits.map(({ fact_card_id: id, statement: text, stale = false }, index): AnswerSource => ({
-    ref: `K${index + 1}`,
-    kind: "knowledge",
-    id,
-    text,
-    stale,
-  }));
+  const sources = await sourcesFor(brand, asked, record.thread_id);
+  if (sources.length === 0) return { held: NO_SOURCES };
 
   const now_line = timeContextText({ now: brand.clock.now(), zone: zoneOf(brand) });
   const files = (await brand.use(attachmentsFeature)).inboundBlocks(matter.id);
@@ -100,6 +102,26 @@ export async function writeAnswer(
     scan_hits: [...codes, ...strayClaims(answer.text, { question, evidence })],
   });
   return { question, asked, text: answer.text, score };
+}
+
+async function sourcesFor(brand: Brand, asked: string, thread_id: string): Promise<AnswerSource[]> {
+  const { supportKnowledge } = await brand.use(grounding);
+  const { store } = await brand.use(knowledge);
+  const hits = await supportKnowledge(asked, MOST_SOURCES, { thread_id });
+  return hits
+    .filter(({ fact_card_id }) => !isForTheTeam(store.getUnchecked(fact_card_id)))
+    .map(({ fact_card_id: id, statement: text, stale = false }, index) => ({
+      ref: `K${index + 1}`,
+      kind: "knowledge",
+      id,
+      text,
+      stale,
+    }));
+}
+
+/** A knowledge pack says of each card whom it is for. Any other card is internal by default, and there to be quoted. */
+function isForTheTeam(card: FactCard | undefined): boolean {
+  return card?.sensitivity === "internal" && recordOf(card.structured).pack_slug !== undefined;
 }
 
 /** The brand's own wording of the rules, as its runs have it, and what the merchant has decided. */

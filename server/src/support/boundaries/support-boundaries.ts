@@ -1,28 +1,22 @@
 import type { SupportBoundariesPort } from "@plenvaro/api/routes/support/boundaries";
-import { type ApprovalItem, type DecisionInput, isOpenApproval, MANDATE_DECIDER } from "@plenvaro/contracts";
+import { type ApprovalItem, type DecisionInput, MANDATE_DECIDER } from "@plenvaro/contracts";
 import type { PromptSection, StageIntent, ToolResult } from "@plenvaro/contracts/runs";
 import type { RoleDefinition } from "@plenvaro/roles";
 import {
   type AnsweredPolicy,
   answerBoundary,
   answeredBoundariesBlock,
-  type BoundaryAnswer,
   gateChange,
-  MAX_CUSTOM_ANSWER_CHARS,
-  policyQuestionRequest,
-  SUPPORT_BOUNDARIES,
   type SupportBoundary,
-  validateBoundaryAnswer,
 } from "@plenvaro/support-core/packs";
 import type { Brand } from "../../assembly/brand.ts";
 import type { SupportRules } from "../../runs/request/support-rules.ts";
 import { inboundTextsOf } from "../../runs/index.ts";
-import { work } from "../../work/feature.ts";
 import { verticalOf } from "../judgment/vertical.ts";
 import type { BoundaryDesk } from "../slots.ts";
-import { ANSWERS } from "./answer-file.ts";
 import { createBoundariesPort } from "./boundaries-port.ts";
-import { answerIn, boundaryAskedIn, questionCard } from "./question-card.ts";
+import { openMerchantDecisions, problemWithAnswer, type QuestionTrigger } from "./merchant-decisions.ts";
+import { answerIn, boundaryAskedIn } from "./question-card.ts";
 import { createSupportRules, SUPPORT_SKILL } from "./support-rules.ts";
 
 export interface SupportBoundaries extends BoundaryDesk {
@@ -39,72 +33,14 @@ export interface SupportBoundaries extends BoundaryDesk {
   port: SupportBoundariesPort;
 }
 
-export interface QuestionTrigger {
-  conversation_id?: string;
-  run_id?: string;
-  intent?: string;
-}
-
 const SECTION_ORDER = 41;
-const LIVE_STATES = ["pending", "in_review", "deferred"] as const;
 
 export function createSupportBoundaries(brand: Brand, fileName: string): SupportBoundaries {
-  const file = brand.openJsonFile(fileName, ANSWERS);
-  const answered = (): readonly AnsweredPolicy[] => file.read().policies;
-  // One at a time, so that two mails at once raise one card.
-  let latest: Promise<unknown> = Promise.resolve();
-
-  const keep = (policy: AnsweredPolicy): void => {
-    const others = answered().filter(({ boundary_id }) => boundary_id !== policy.boundary_id);
-    file.write({ version: 1, policies: [...others, policy] });
-  };
-  const openQuestion = (boundary: SupportBoundary): ApprovalItem | undefined => {
-    const { kind, dedupe_key } = policyQuestionRequest(boundary, { workspace_id: brand.id });
-    return brand.cards.list({ kind, dedupe_key, state: LIVE_STATES })[0];
-  };
-
-  async function ask(boundary: SupportBoundary, trigger: QuestionTrigger): Promise<ApprovalItem | undefined> {
-    if (answered().some(({ boundary_id }) => boundary_id === boundary.id)) return undefined;
-    const open = openQuestion(boundary);
-    if (open) return open;
-    const request = policyQuestionRequest(boundary, { workspace_id: brand.id, ...trigger });
-    const { work: matters } = await brand.use(work);
-    const matter = trigger.conversation_id === undefined ? undefined : matters.getMatter(trigger.conversation_id);
-    const card = await brand.cards.propose(questionCard(request, { run_id: trigger.run_id, matter_id: matter?.id }));
-    if (matter && isOpenApproval(card)) {
-      const actor = { kind: "system", id: "support" } as const;
-      matters.appendEvent(matter.id, { kind: "card", text: card.title, actor, approval_item_id: card.id });
-    }
-    return card;
-  }
-
-  function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
-    const done = latest.then(step);
-    // Whoever wanted it hears of a failure.
-    latest = done.catch(() => undefined);
-    return done;
-  }
-  const askInTurn = (boundary: SupportBoundary, trigger: QuestionTrigger) => inTurn(() => ask(boundary, trigger));
-
-  /** The owner decides without being asked, or decides anew. An open question is answered with that. */
-  async function answerNow(boundary_id: string, answer: BoundaryAnswer, by: string): Promise<void> {
-    const policy = answerBoundary(boundary_id, answer, { by, at: brand.clock.now(), source: "settings" });
-    const boundary = SUPPORT_BOUNDARIES.find(({ id }) => id === boundary_id);
-    if (!policy || !boundary) return;
-    keep(policy);
-    brand.events.append({
-      type: "support.boundary_answered",
-      actor: { kind: "person", id: by },
-      subject: { type: "support_boundary", id: boundary_id },
-      payload: { option_id: policy.option_id ?? null },
-    });
-    const question = openQuestion(boundary);
-    if (question && isOpenApproval(question)) await brand.cards.withdraw(question.id, by);
-  }
-
+  const decisions = openMerchantDecisions(brand, fileName);
+  const { answered, ask } = decisions;
   return {
     answered,
-    ask: askInTurn,
+    ask,
 
     async guardChange({ kind, request }) {
       const text = inboundTextsOf(request).join("\n");
@@ -112,7 +48,7 @@ export function createSupportBoundaries(brand: Brand, fileName: string): Support
       if (missing.length === 0) return undefined;
       const { id: run_id, matter_id: conversation_id } = request;
       for (const boundary of missing) {
-        await askInTurn(boundary, { run_id, ...(conversation_id !== undefined && { conversation_id }) });
+        await ask(boundary, { run_id, ...(conversation_id !== undefined && { conversation_id }) });
       }
       const labels = missing.map(({ label }) => `「${label}」`).join("、");
       return {
@@ -122,15 +58,12 @@ export function createSupportBoundaries(brand: Brand, fileName: string): Support
       };
     },
 
-    problemWith: (card, input) => problemWith(boundaryAskedIn(card) ?? "", answerIn(input)),
+    problemWith: (card, input) => problemWithAnswer(boundaryAskedIn(card) ?? "", answerIn(input)),
 
     follow(card_id) {
       const card = brand.cards.get(card_id);
       const policy = card && policyFrom(card);
-      if (!policy) return;
-      const earlier = answered().find(({ boundary_id }) => boundary_id === policy.boundary_id);
-      // An old decision may be heard again after a newer one.
-      if (!earlier || earlier.answered_at < policy.answered_at) keep(policy);
+      if (policy) decisions.keepIfNewer(policy);
     },
 
     rules: createSupportRules(brand),
@@ -141,20 +74,8 @@ export function createSupportBoundaries(brand: Brand, fileName: string): Support
       return text === undefined ? [] : [{ id: "support_boundaries", name: "业务边界", order: SECTION_ORDER, text }];
     },
 
-    port: createBoundariesPort(brand, {
-      answered,
-      problemWith,
-      answerNow: (...answer) => inTurn(() => answerNow(...answer)),
-    }),
+    port: createBoundariesPort(brand, decisions),
   };
-}
-
-function problemWith(boundary_id: string, answer: BoundaryAnswer): string | undefined {
-  const check = validateBoundaryAnswer(boundary_id, answer);
-  if (check.ok || check.code === "unknown_boundary") return undefined;
-  return check.code === "unknown_option"
-    ? "这不是这条边界的选项"
-    : `要选一个答案，或者自己写一句（最多 ${MAX_CUSTOM_ANSWER_CHARS} 字）。暂时不想定，可以先放着。`;
 }
 
 /** Only what a person decided: nothing that the mandate let pass, and no refusal. */

@@ -7,14 +7,12 @@ import type { DraftSentBack, GuardedDraft } from "../../runs/run-part.ts";
 
 const MOST_CODES_NAMED = 3;
 
-interface ReplyToCheck extends Pick<GuardedDraft, "subject" | "body" | "files"> {
-  recipient?: string | undefined;
-}
+type ReplyToCheck = Pick<GuardedDraft, "recipients" | "subject" | "body"> & Partial<Pick<GuardedDraft, "files">>;
 
 /** Sends a reply back that breaks the rules for messages to buyers. Nothing for any other recipient. */
-export function amazonDraftGuard({ recipient = "", subject, body, files }: ReplyToCheck): DraftSentBack | undefined {
-  const to_address = recipient.trim();
-  if (!isMarketplaceRelayAddress(to_address)) return undefined;
+export function amazonDraftGuard({ recipients, subject, body, files = [] }: ReplyToCheck): DraftSentBack | undefined {
+  const to_address = recipients.find(isMarketplaceRelayAddress);
+  if (to_address === undefined) return undefined;
   const attachments = files.map(({ name, mime, size }) => ({ filename: name, content_type: mime, size_bytes: size }));
   const draft = { to_address, subject, body_text: body, attachments, is_reply_to_buyer_thread: true };
   const verdict = evaluateAmazonOutbound("amazon", draft);

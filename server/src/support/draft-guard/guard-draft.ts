@@ -1,4 +1,3 @@
-import { isMarketplaceRelayAddress } from "@plenvaro/support-core/mail";
 import type { Brand } from "../../assembly/brand.ts";
 import type { DraftVerdict, GuardedDraft } from "../../runs/run-part.ts";
 import { support } from "../feature.ts";
@@ -6,20 +5,9 @@ import { amazonDraftGuard } from "./amazon-draft-guard.ts";
 
 /** What the rules say of a reply that a run proposes: first the marketplace's, then our own. */
 export async function guardDraft(brand: Brand, draft: GuardedDraft): Promise<DraftVerdict | undefined> {
-  const {
-    channel,
-    recipients,
-    subject,
-    body,
-    files,
-    matter_id,
-    thread_external_id,
-    inbound_text,
-    known_text,
-    rewrites,
-  } = draft;
-  const refused = amazonDraftGuard({ recipient: recipients.find(isMarketplaceRelayAddress), subject, body, files });
+  const refused = amazonDraftGuard(draft);
   if (refused) return refused;
+  const { channel, body, matter_id, thread_external_id, inbound_text, known_text, rewrites } = draft;
   if (!draft.is_reply || (channel !== "email" && channel !== "chat")) return undefined;
   const { judgment, autoReply } = await brand.use(support);
   const thread_id = thread_external_id ?? matter_id;

@@ -30,7 +30,8 @@ function pairOf(asked: readonly LearnerMail[], { text, date: at, thread_id: thre
   const question = asked.map((mail) => ownWordsOf(mail.text)).join("\n\n");
   // A thread goes by its first Message-ID, which tells where the customer has their mail, and the cards name threads.
   const thread_id = hash("sha256", thread).slice(0, 16);
-  return { question, human_answer: ownWordsOf(text), at, thread_id };
+  const customer = asked.map(({ from }) => from.name ?? "").join("\n");
+  return { question, human_answer: ownWordsOf(text), at, thread_id, customer };
 }
 
 function ownWordsOf(text: string): string {

@@ -4,6 +4,7 @@ import { KnowledgeError } from "@plenvaro/knowledge";
 import {
   distinctCandidates,
   type HistoryPrompt,
+  isSameSite,
   type KnowledgeCandidate,
   MAX_SITE_PAGES,
   normalizeSiteUrl,
@@ -66,13 +67,18 @@ export function createSupportLearner(brand: Brand, imports: BrandImports, fetch:
     const unread = urls.filter((url) => !entries.has(normalizeSiteUrl(url) ?? ""));
     batch.unreadable.push(...unread.map((ref) => ({ ref, reason: "打不开" })));
 
-    const entryHtml = new Map([...entries.values()].map(({ url, html }) => [url, html]));
+    const known = new Map([...entries.values()].map((page) => [page.url, page]));
+    const seen = new Set<string>();
     const learned: Learned[] = [];
     for (const [done, url] of planned.entries()) {
       step("extract", { done, total: planned.length }, url);
       try {
-        const html = entryHtml.get(url) ?? (await readHtml(url, signal)).html;
-        const prompt = siteItemsPrompt({ url, text: htmlToText(html) });
+        const page = known.get(url) ?? (await readHtml(url, signal));
+        if (!isSameSite(page.url, url)) throw new KnowledgeError("invalid_input", "这一页跳去了别的网站");
+        // Missing pages often lead to the first one.
+        if (seen.has(page.url)) continue;
+        seen.add(page.url);
+        const prompt = siteItemsPrompt({ url, text: htmlToText(page.html) });
         const items = parseSiteItems(await ask(model, prompt, run));
         const at = brand.clock.now();
         learned.push(...items.flatMap((item) => siteCandidate(item, url, at) ?? []).map(ofBasis("site")));

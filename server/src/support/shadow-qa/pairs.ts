@@ -21,6 +21,7 @@ export interface ShadowPair {
   human: string;
   /** The customer's address. */
   customer: string;
+  customer_name?: string | undefined;
 }
 
 const LOOK_BACK_MS = 30 * DAY_MS;
@@ -70,7 +71,7 @@ function pairsOf(drafts: readonly ShadowDraft[], records: readonly MessageRecord
     const reply = inTime.find((record) => messageTime(record) >= written && isPersons(record, mail));
     if (!asked || !reply) continue;
     const [inbound, human] = [stripQuoted(asked.text), stripQuoted(reply.text)];
-    ofReply.set(reply, { draft, inbound, human, customer: asked.from.email });
+    ofReply.set(reply, { draft, inbound, human, customer: asked.from.email, customer_name: asked.from.name });
   }
   return [...ofReply.values()];
 }

@@ -1,4 +1,4 @@
-import { archiveRoutes, type Route } from "@plenvaro/api";
+import type { Route } from "@plenvaro/api";
 import { DAY_MS } from "@plenvaro/contracts/durations";
 import { defineFeature, type Feature } from "../../assembly/feature.ts";
 import type { WorkArchive } from "./archive.ts";
@@ -9,11 +9,20 @@ export const archive: Feature<WorkArchive> = defineFeature<WorkArchive>({
   name: "work-archive",
   files: { [SEEN_FILE]: { of: "brand", migrations: SEEN_MIGRATIONS } },
   install: async (brand) => (await import("./archive.ts")).createWorkArchive(brand),
-  routes: (moduleOf): Route[] =>
-    archiveRoutes(async (actor) => {
+  paths: [
+    "/v1/work/archive",
+    "/v1/work/search",
+    "/v1/matters/:id/archive",
+    "/v1/matters/:id/unarchive",
+    "/v1/matters/:id/seen",
+  ],
+  async routes(moduleOf): Promise<Route[]> {
+    const { archiveRoutes } = await import("@plenvaro/api/routes/work/archive");
+    return archiveRoutes(async (actor) => {
       const module = await moduleOf(actor);
       await module.sweepHandoffs();
       return module;
-    }),
+    });
+  },
   jobs: { "idle-matters": { title: "归档搁着没动的事", everyMs: DAY_MS, run: (module) => module.archiveIdle() } },
 });

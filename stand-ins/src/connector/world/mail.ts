@@ -1,6 +1,7 @@
 import { normalizeMessageId } from "@plenvaro/channels/email";
 import { normalizeMailAddress } from "@plenvaro/contracts/mail";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
+import { z } from "zod";
 import { StandInError } from "../../stand-in-error.ts";
 import type { ActionContext } from "./action.ts";
 import { type StandInMessage, type StandInState, type StandInThread, threadOf } from "./state.ts";
@@ -47,6 +48,9 @@ export function recordInbound(ctx: ActionContext, mail: InboundMail): StoredMail
   const { from, body, to = [SUPPORT_ADDRESS], at = ctx.now } = mail;
   const at_ms = Date.parse(at);
   if (Number.isNaN(at_ms)) throw new StandInError("invalid_input", `入站邮件的 at 不是时间：${at}`);
+  if (!z.email().safeParse(normalizeMailAddress(from)).success) {
+    throw new StandInError("invalid_input", `入站邮件的 from 不是邮箱地址：${from}`);
+  }
   const known = mail.thread_id === undefined ? undefined : threadOf(ctx.state, mail.thread_id);
   const subject = mail.subject ?? (known ? `Re: ${known.subject}` : "(no subject)");
   const message_id = normalizeMessageId(mail.message_id);

@@ -25,7 +25,11 @@ const DRAFT_DEF: ToolDefinition = {
     type: "object",
     properties: {
       body: { type: "string", description: "正文，含称呼和落款" },
-      to: { type: "array", items: { type: "string" }, description: "收件地址（不填 = 回给来信人）" },
+      to: {
+        type: "array",
+        items: { type: "string" },
+        description: "收件地址（不填 = 读过的那张订单的邮箱，没有就回给来信人）",
+      },
       subject: { type: "string", description: "主题（不填 = 沿用来信的主题）" },
       citations: {
         type: "array",

@@ -4,17 +4,12 @@ import type { ChatMessage } from "@plenvaro/model-gateway";
 import { withoutNamespace } from "../catalogue/tool-names.ts";
 import { threadBody } from "../prompt/context-items.ts";
 import { plainText } from "../prompt/plain-text.ts";
-import type { OrderView } from "./order-view.ts";
 
 const ORDER_ID = /\bord_\w+|(?<=#)\d{3,}|(?<=(?:\border(?: number| no\.?)?|订单号?)[\s:：]{0,3})\d{3,}/i;
 const POLICY_QUERY = "return window";
 
 /** The input of a forced call, from all that the run knows. */
-export function defaultToolInput(
-  tool: string,
-  request: RunRequest,
-  orders: ReadonlyMap<string, OrderView>,
-): JsonObject {
+export function defaultToolInput(tool: string, request: RunRequest, orders: ReadonlyMap<string, unknown>): JsonObject {
   const thread = contextItemOf(request, "thread");
   switch (withoutNamespace(tool)) {
     case "get_order": {
@@ -22,10 +17,6 @@ export function defaultToolInput(
       return orderInput(
         known ?? refIdOf(contextItemOf(request, "order")) ?? orderIdFromText(plainText(thread?.content)),
       );
-    }
-    case "list_orders": {
-      const email = [...orders.values()].find((order) => order.email !== undefined)?.email;
-      return email === undefined ? {} : { email };
     }
     case "search_policies":
       return { query: POLICY_QUERY };

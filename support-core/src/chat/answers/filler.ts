@@ -11,11 +11,14 @@ const FEW_WORDS = 3;
 const FREE = /\bfree\b(?! to\b)|免费|包邮|無料|\b(?:kostenlos|gratuit|gr[aá]tis|senza costi)/i;
 const COURTESY = anyOf(
   /^(?:thanks|thank you|you['’]re welcome|happy to help|glad to help|anything else|let me know)/,
-  /^(?:(?:please )?feel free to|if you have (?:any )?(?:other |further |more )?questions|have a (?:great|nice|lovely))/,
+  /^(?:(?:please )?feel free to|if you have (?:any )?(?:other |further |more )?questions|have a (?:great|nice|lovely)|i? ?hope (?:this|that|it) helps)/,
   /^(?:好的|不客气|还有别的|有其他|还有什么)/,
   /^(?:(?:vielen |herzlichen )?dank|danke|gern geschehen|merci|je vous en prie|avec plaisir)(?![a-zà-ÿ])/,
   /^(?:(?:muchas |mil )?gracias|de nada|(?:molte |tante )?grazie|prego|(?:muito )?obrigad[oa])(?![a-zà-ÿ])/,
 );
+/** Whole sentences in the scripts of which any other sentence counts as a statement. */
+const THANKS_ELSEWHERE =
+  /^(?:(?:お問い合わせ|ご連絡|ご質問)?(?:を?いただき)?[、,]?(?:誠に|大変)?ありがとうございます|よろしくお願い(?:いた)?します|こんにちは|감사합니다|спасибо(?: за [а-я ]{2,30})?)[。.！!]*$/i;
 const CLAUSE_MARK = /[,，、:：—–…]|\s-\s/;
 /** Follows a statement without asking about it: "We ship everywhere for free, anything else?" */
 const TAG_QUESTION = anyOf(
@@ -27,7 +30,7 @@ const TAG_QUESTION = anyOf(
 export function statementIn(sentence: string): string {
   const stated = sentence.replace(TAG_QUESTION, "").trim();
   if (chatNumbers(stated).size > 0) return stated;
-  if (QUESTION.test(stated)) return "";
+  if (QUESTION.test(stated) || THANKS_ELSEWHERE.test(stated)) return "";
   if (OTHER_SCRIPT.test(stated)) return stated;
   const rest = afterCourtesy(stated);
   const characters = rest.match(CHINESE)?.length ?? 0;

@@ -7,6 +7,7 @@ const EMAIL = /[\p{L}\p{N}._%+-]{1,64}@(?:[\p{L}\p{N}-]{1,63}\.){1,8}[\p{L}\p{N}
 const PHONE = /(?<![\d.])[+(]{0,2}\d(?:[\s().\-/]{0,2}\d){6,18}/g;
 const DATE = /^\d{4}[-/.]\d{1,2}[-/.]\d{1,2}$/;
 const PHONE_DIGITS = 8;
+const CONTACT = "[contact]";
 
 const STREET_EN = anyOf(
   /\b\d{1,5}[a-z]?,?\s(?!(?:minute|hour|day|week|time|block)s?\b)(?:[a-z][a-z'.-]{0,20}\s){1,3}(?:street|avenue|boulevard)\b/,
@@ -18,7 +19,7 @@ const STREET_SHORT =
 const STREET_ELSEWHERE = anyOf(
   /\b[a-zäöüß-]{2,30}(?:straße|strasse|str\.|weg|platz|allee|gasse)\s?\d{1,4}\b/,
   /\b\d{1,4}(?:\s?(?:bis|ter))?,?\s(?:rue|avenue|boulevard|chemin|impasse|quai)\s(?:de |du |des |d['’]|la |le |les )*[a-zà-ÿ]{2,}/,
-  /\b(?:calle|avenida|avda?\.|paseo|plaza|via|viale|piazza|corso|rua|travessa|praça)\s[a-zà-ÿ.\s'’]{2,40}?,?\s(?:n[º°.]?\s?)?\d{1,5}\b/,
+  /\b(?:calle|avenida|avda?\.|paseo|plaza|via|viale|piazza|corso|rua|travessa|praça)\s[a-zà-ÿ.\s'’]{2,40}?,?\s(?:n[º°.]?\s?)?\d{1,5}\b(?! ?(?:ore|giorni|horas|d[ií]as|euro|km|cm|[€%]))/,
 );
 const ADDRESS_ZH =
   /(?:[\u4e00-\u9fff]{1,12}(?:路|街|大道|巷|弄|胡同))\s?\d{1,5}\s?(?:号|弄)|\d{1,4}\s?(?:号楼|栋|幢|单元)\s?\d{1,5}|[省市][\u4e00-\u9fff]{1,8}[区县镇][\u4e00-\u9fff]{1,12}(?:路|街道?|村|小区)|〒\s?\d{3}-?\d{4}|[都道府県][\u3040-\u9fff]{1,8}[市区町村][\u3040-\u9fff]{1,10}\d/;
@@ -31,13 +32,14 @@ const PATTERNS = [EMAIL, STREET_EN, STREET_SHORT, STREET_ELSEWHERE, ADDRESS_ZH].
 export function hasPersonalInfo(written: string, known_text = ""): boolean {
   const own = new Set(referencesIn(known_text));
   const text = normalizedTextOf(written).replace(REFERENCE, (token) => (own.has(token.toLowerCase()) ? " " : token));
-  return contactsIn(text).length > 0 || maskSensitive(text).rules.length > 0;
+  return withoutContacts(text) !== text || maskSensitive(text).rules.length > 0;
 }
 
-/** The mail addresses, postal addresses and phone numbers of a text, as it writes them. */
-export function contactsIn(text: string): string[] {
-  const phones = (text.match(PHONE) ?? []).filter(isPhoneNumber);
-  return [...PATTERNS.flatMap((pattern) => text.match(pattern) ?? []), ...phones];
+/** With "[contact]" for each mail address, postal address and phone number. */
+export function withoutContacts(text: string): string {
+  return PATTERNS.reduce((left, pattern) => left.replace(pattern, CONTACT), text).replace(PHONE, (run) =>
+    isPhoneNumber(run) ? CONTACT : run,
+  );
 }
 
 function referencesIn(text: string): string[] {

@@ -18,6 +18,10 @@ const PROMISE_EN = anyOf(
     WHEN_EN,
   ),
 );
+const EXPECTED_EN = inOrder(
+  /\b(?:expect (?:it|them|delivery|your \w{2,12})|we(?:['’]re| are)? (?:ship|send|shipping|sending) (?:it|them|yours|your \w{2,12}))\b[^.!?\n]{0,40}/,
+  WHEN_EN,
+);
 const FIRST_FUTURE_EN =
   /\b(?:i|we)(?:['’]ll| will| shall| am going to| are going to|['’](?:m|re) going to) (?:\w{1,12} )?(?:ship|send|dispatch|deliver|refund|replace|return|credit|cancel|arrange|process|fix|resolve|repair|check|look|confirm|reply|respond|answer|get back|follow up|contact|call|email|e-mail|write|update|let you know|keep you|notify|escalate|forward)/i;
 
@@ -30,19 +34,43 @@ const FIRST_FUTURE_ZH =
 const DELIVERY_ZH = /发货|发出|寄出|寄到|送达|送到|到货|到账|退款|退回|补发|换新|配送|揽收|回复|答复|联系|处理/;
 const DAY_ZH = /今天|今晚|明天|明早|后天|本周|这周|下周|周[一二三四五六日天]/;
 
+const WHEN_DE =
+  /[^.!?\n]{0,60}\b(?:heute|morgen|übermorgen|bald|umgehend|sofort|innerhalb|binnen|in (?:den nächsten|\d)|bis (?:\d|mo|di|mi|do|fr|sa|so)|nächste woche)/;
+const WHEN_FR =
+  /[^.!?\n]{0,60}(?:aujourd['’]hui|\bdemain|\bbientôt|\brapidement|\bdans les|\bsous \d|\bd['’]ici|\b(?:lun|mar|mercre|jeu|vendre|same)di\b)/;
+const WHEN_ES = /[^.!?\n]{0,60}\b(?:hoy|mañana|pronto|en \d|dentro de|antes de|el (?:lunes|martes|jueves|viernes))/;
+const WHEN_IT = /[^.!?\n]{0,60}\b(?:oggi|domani|presto|subito|entro|in \d|(?:lune|marte|mercole|giove|vener)dì)/;
+const WHEN_PT =
+  /[^.!?\n]{0,60}(?:\bhoje|\bamanhã|\bem breve|\bem \d|\bdentro de|\baté|\bna (?:segunda|terça|quarta|quinta|sexta))/;
+
 /** The same for the other languages that support writes in: who promises, what, and when. */
 const PROMISE_ELSEWHERE = anyOf(
-  /\bwir (?:werden|liefern|senden|schicken|versenden|erstatten|melden uns|garantieren)\b[^.!?\n]{0,60}\b(?:heute|morgen|bald|umgehend|sofort|innerhalb|binnen|in (?:den nächsten|\d))/,
-  /\bnous (?:vous )?(?:\w{2,20}rons|allons|garantissons)\b[^.!?\n]{0,60}(?:aujourd['’]hui|\bdemain|\bbientôt|\brapidement|\bdans les|\bsous \d|\bd['’]ici)/,
-  /\b(?:\w{2,20}remos|vamos a|garantizamos)\b[^.!?\n]{0,60}(?:\bhoy|\bmañana|\bpronto|\ben \d|\bdentro de|\bantes de)/,
-  /\b(?:\w{2,20}remo|garantiamo)\b[^.!?\n]{0,60}\b(?:oggi|domani|presto|subito|entro|in \d)/,
-  /\b(?:\w{2,20}remos|vamos|garantimos)\b[^.!?\n]{0,60}(?:\bhoje|\bamanhã|\bem breve|\bem \d|\bdentro de|\baté)/,
+  inOrder(
+    /\b(?:wir (?:werden|liefern|senden|schicken|versenden|erstatten|melden uns|garantieren)|ich (?:werde|melde|schicke|sende|erstatte|kläre|prüfe)|(?:sie|du) (?:erhalten|bekommen|erhältst|bekommst)|(?:ihr|dein)e? (?:paket|bestellung|lieferung|sendung|geld|erstattung|rückerstattung|ersatz))\b/,
+    WHEN_DE,
+  ),
+  inOrder(
+    /\b(?:nous (?:vous )?(?:\w{2,20}rons|allons|garantissons)|je (?:vous )?\w{2,20}rai|vous (?:recevrez|aurez|serez)|votre (?:colis|commande|paquet|livraison|remboursement))\b/,
+    WHEN_FR,
+  ),
+  inOrder(
+    /\b(?:(?:\w{2,20}remos|vamos a|garantizamos|su (?:paquete|pedido|envío|reembolso|dinero))\b|(?:recibir|tendr|le llegar)á)/,
+    WHEN_ES,
+  ),
+  inOrder(
+    /\b(?:(?:\w{2,20}remo|garantiamo|riceverete|(?:suo|tuo|vostro) (?:pacco|ordine|rimborso))\b|(?:ricever|avr)à)/,
+    WHEN_IT,
+  ),
+  inOrder(
+    /\b(?:(?:\w{2,20}remos|vamos|garantimos|vai receber|seu (?:pacote|pedido|reembolso|dinheiro)|sua encomenda)\b|(?:receber|ter)á)/,
+    WHEN_PT,
+  ),
   /(?:本日|今日|明日|明後日|今週|来週|\d\s?(?:日|時間|営業日)以内)[^。！？\n]{0,30}(?:いたします|します|お送り|お届け|発送|返金|ご連絡)/,
 );
 
 /** Whether a reply promises when something will happen. */
 export function hasTimePromise(reply: string): boolean {
-  if (PROMISE_EN.test(reply) || FIRST_FUTURE_EN.test(reply) || PROMISE_ELSEWHERE.test(reply)) return true;
+  if ([PROMISE_EN, EXPECTED_EN, FIRST_FUTURE_EN, PROMISE_ELSEWHERE].some((words) => words.test(reply))) return true;
   return reply
     .split(PIECE_END)
     .filter((piece) => TIME_REL.test(piece))

@@ -26,7 +26,7 @@ export const MAX_SCENE_GREETING_LENGTH = 200;
 export const PRODUCT_NAME_PLACEHOLDER = "{product_name}";
 export const DEFAULT_CHAT_GREETING = { en: "Hi! How can we help you today?", zh: "您好，有什么可以帮您？" };
 
-const PLACEHOLDER_TOKEN = /\{\w+\}/g;
+const PLACEHOLDER_TOKEN = /\{[^{}]*\}/g;
 const MAX_PRODUCT_NAME_LENGTH = 80;
 
 /** Cuts a greeting that is too long, and no placeholder in half. */

@@ -8,6 +8,7 @@ export const CHARGEBACK_THREATS: WordsByLanguage = {
     /\b(?:open|file|raise|start|opened|filed|opening|filing)\b.{0,16}\b(?:dispute|claim|case)\b|\ba[- ]to[- ]z (?:claim|guarantee)\b|\bunauthori[sz]ed (?:charges?|payments?|transactions?)\b/,
     /\b(?:call|contact|ring|talk to|speak to|go to|tell) (?:my|the) (?:bank|card company|credit card)\b/,
     /\brevers(?:e|ing) (?:the|my|this) (?:payment|charge|transaction)\b|\b(?:never|didn't|did not) (?:bought|buy|ordered|order|authori[sz]ed?) (?:anything|this|it|that)\b|\b(?:from|out of) my (?:bank )?(?:account|card)\b/,
+    /\bcall(?:ing)? (?:visa|mastercard|amex|paypal|klarna)\b|\bused my (?:credit )?card\b/,
   ],
   zh: [
     /拒付|[撤][销銷](?:付款|交易)|(?:向|找|联系|聯繫)?(?:银行|銀行|信用卡|paypal|支付宝|支付寶|微信支付|平台|花呗)[^。？！?!\n]{0,10}(?:投诉|投訴|申诉|申訴|争议|爭議|仲裁|介入|追回)|[盗盜]刷|平台介入|申请仲裁/,

@@ -6,9 +6,11 @@ export const LEGAL_THREATS: WordsByLanguage = {
     /\b(?:lawyers?|attorneys?|solicitors?|law ?suits?|legal (?:action|proceedings|steps|advice|team|department|counsel)|litigation|small claims|su(?:e|ing) (?:you|your|the)|subpoena|class action|cease and desist|breach of contract)\b/,
     /\b(?:see you in|take (?:you|this|it) to|taking (?:you|this) to|go(?:ing)? to) (?:small claims )?court\b|\bcourt (?:order|case|date)\b|\bpress charges\b|\bthe police\b/,
     /\b(?:trading standards|consumer (?:protection|rights|affairs)|better business bureau|bbb|ftc|attorney general|ombudsman|accc|cfpb|report (?:you|your (?:company|shop|store)) to)\b/,
+    /\bor else\b/,
   ],
   zh: [
     /律[师師]|起[诉訴]|法院|法律(?:途径|途徑|手段|责任|責任|行动|行動|程序)|打官司|[报報]警|12315|消[协協]|消费者(?:协会|保护|权益)|消費者(?:保護|權益)|市[场場][监監]|工商局|[举舉][报報]|[维維][权權]|告(?:你们|你們|上)|[诉訴][讼訟]|消保官/,
+    /有你们?好看|走着瞧/,
   ],
   ja: [
     /弁護士|訴(?:え|訟|状)|裁判|法的(?:措置|手段|対応)|消費者(?:センター|庁|生活センター)|国民生活センター|警察|被害届|内容証明|通報/,
@@ -17,6 +19,7 @@ export const LEGAL_THREATS: WordsByLanguage = {
     /\b(?:rechts)?anw(?:a|ae)lt\w{0,4}\b|\b(?:ver)?klagen?\b|\b(?:vor|ans?|zum|beim|vors) gericht\b|\bgerichtlich\w{0,3}\b|\bamtsgericht\b|\brechtliche\w{0,2} (?:schritte|mittel|konsequenzen)\b|\brechtsschutz\w{0,14}\b/,
     /\b(?:verbraucherzentrale|verbraucherschutz\w{0,9}|abmahnung|mahnbescheid|anzeige (?:erstatten|bei|gegen)|polizei|strafanzeige|gewerbeaufsicht|letzte frist|fristsetzung|bundesnetzagentur)\b/,
     /\bzeige? (?:sie|euch) an\b/,
+    /\bnachspiel\b/,
   ],
   fr: [
     /\b(?:avocate?s?|tribunal|tribunaux|justice|plainte|mise en demeure|poursuites?|huissier|mediateur|action en justice|voie judiciaire|signal ?conso|dgccrf|repression des fraudes|ufc[- ]que choisir|60 millions)\b|\bporter plainte\b|\bla police\b/,

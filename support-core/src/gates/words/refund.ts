@@ -9,17 +9,20 @@ export const REFUND_DEMANDS: WordsByLanguage = {
     /\b(?:charged|billed|debited) (?:(?:me|us|my card) )?(?:twice|two times|double|again|too much)\b|\b(?:double|over)[- ]?(?:charged?|billed)\b|\b(?:want|give me(?: back)?|where is|keep(?:ing)?|stole|took) (?:back )?(?:my|the) money\b/,
     /\b(?:my|our|the|that) [$€£]?\d[\d.,]{0,10} ?(?:[$€£]|dollars|euros|pounds|bucks)? back\b|\b(?:want|send me|get me) a new one\b/,
     /\b(?:take|taking|send|sending|ship|give) (?:it|this|them|the (?:\w{1,20} )?\w{1,20}) back\b|\b(?:my|our|the) money\b.{0,24}\bback\b(?! guarantee)|\bchanged my mind\b|\b(?:don't|do not|no longer) want (?:it|this|them)\b|\b(?:swap|exchange) (?:it|this|them|mine|the \w{1,20}) for\b/,
+    /\bowe (?:me|us)\b|\b(?:not|won't|refuse to) (?:be )?pay(?:ing)?\b|\bcancel (?:everything|all of it|it all)\b|\bstop charging\b|\bwhat i paid for\b/,
   ],
   zh: [
     /(?:要求|申请|申請|我要|我想|想要|给我|給我|帮我|幫我|请|請|麻烦|麻煩|立刻|立即|马上|馬上|赶紧|趕緊|必须|必須|全额|全額|什么时候|什麼時候|怎么还没|還沒|还没|到底)[^。？！?!\n]{0,10}(?:退款|退钱|退錢|退费|退費|退货|退貨|退还|退還|退回|退掉|退单)(?!政策|规则|規則|流程|条件|條件|须知|制度)/,
     /(?:退款|退货|退貨|退钱|退錢)(?:吧|呀|啊|[!！]|给我|給我|到哪|进度|進度|没到|沒到|呢|申请|申請)|我要退|退给我|退給我|把[钱錢]退|[还還]我[钱錢]|[钱錢][还還]我|退一[赔賠]/,
     /(?:重复|重複|多次|两次|兩次|二次)(?:扣款|扣费|扣費|收费|收費|扣[钱錢])|(?:扣了?|收了?)(?:我)?(?:两次|兩次|双倍|雙倍)|多[扣收]了?我?[的\d钱錢]|(?:不想?要了|怎[么麼]退)|把[^。？！?!\n]{0,8}退[了掉]/,
     /[钱錢][还還退][给給]?我|不想?要了/,
+    /欠我|不付了|(?:全部|都)取消/,
   ],
   ja: [
     /返金(?:して|を?(?:希望|求め|お願い|要求|請求)|してほしい|してください|されて|はいつ|がまだ|対応)|全額返(?:金|して)|お金を?返し/,
     /返品(?:したい|を?(?:希望|お願い|したく)|させて|します|方法|手続き|の仕方)|(?:二重|2重|重複)(?:請求|課金|決済|引き落とし)|二回(?:請求|引き落と)/,
     /(?:返し|お返しし|返品し)たい|いらなくなっ/,
+    /返ってき(?:てい)?ませ|払いません|全部キャンセル/,
   ],
   de: [
     /\b(?:mochte|moechte|will|wollen|verlange|verlangen|fordere|fordern|erwarte|bitte|beantrage|brauche|hatte gern|wo bleibt|wann (?:bekomme|erhalte))\b.{0,60}\b(?:r(?:u|ue)ckerstattung|erstattung|r(?:u|ue)ckzahlung|erstattet|geld zur(?:u|ue)ck|zur(?:u|ue)ck(?:geben|senden|schicken))\b/,
@@ -27,28 +30,33 @@ export const REFUND_DEMANDS: WordsByLanguage = {
     /\bwiderruf(?:e|en)\b.{0,30}\b(?:ich|kauf|vertrag|bestellung)\b|\b(?:kauf|vertrag|bestellung)\b.{0,20}\bwiderruf|\b(?:kauf|vertrag|bestellung)\b.{0,20}\bwiderruf|\bhiermit widerruf|\bvom (?:kauf|vertrag|kaufvertrag) zur(?:u|ue)ck/,
     /\b(?:doppelt|zweimal|zwei mal|zu viel)\b.{0,20}\b(?:abgebucht|belastet|berechnet|bezahlt)\b/,
     /\b(?:mein|das) geld wieder\b|\bnehmen sie\b.{0,40}\bzur(?:u|ue)ck\b/,
+    /\bschulde\w\b.{0,12}\b(?:mir|uns)\b|\b(?:be)?zahle\b.{0,12}\bnicht\b|\bstornier\w{1,4}\b|\babzubuchen\b/,
   ],
   fr: [
     /\b(?:veux|voudrais|souhaite|exige|demande|attends|aimerais|reclame|besoin|obtenir|ou en est|quand)\b.{0,40}\b(?:rembours(?:e|ee|es|ement|er)|mon argent|(?:retourner|renvoyer|rendre) (?:l|le|la|les|mon|ma|mes|ce|cet|cette|un)\b)/,
     /\bremboursez[- ]|\b(?:rendez|rendre)[- ]?(?:moi )?(?:mon )?argent\b|\bme rembourser\b|\bme faire rembourser\b|\bdroit de retractation\b|\bme retracter\b/,
     /\b(?:debite|preleve|facture|paye)e?s?\b.{0,16}\b(?:deux fois|en double|a tort)\b/,
     /\brepren(?:ez|dre|driez)\b.{0,12}\b(?:la|le|les|l'|cette|cet|ce|mon|ma)\b|\b(?:recuperer|rendez) (?:mon|l')\s?argent\b/,
+    /\b(?:me|nous) devez\b|\bpa[iy]e?rai pas\b|\bannulez\b/,
   ],
   es: [
     /\b(?:quiero|quisiera|exijo|solicito|pido|necesito|espero|deseo|me gustaria|reclamo|cuando (?:recibo|recibire|me))\b.{0,40}\b(?:reembols\w{1,8}|devoluci(?:on|ones)|devolver\w{0,3}|devuelv\w{1,5}|mi dinero)\b/,
     /\bdevu[ei]lv\w{1,8}\b.{0,20}\b(?:dinero|importe|pago)\b|\breembols(?:en|enme|eme|ame|arme)\b|\bdevolverme\b/,
     /\b(?:cobrado|cobraron|cargado|cargaron|cobro)\b.{0,16}\b(?:dos veces|doble|duplicado|de mas)\b|\bdoble cobro\b/,
     /\barrepent\w{1,5}\b.{0,12}\bcompra\b|\b(?:la plata|el dinero) de vuelta\b/,
+    /\b(?:me|nos) deben?\b|\bno (?:pienso|voy a) pagar\b|\bcancelen\b/,
   ],
   it: [
     /\b(?:voglio|vorrei|esigo|chiedo|richiedo|pretendo|desidero|attendo|aspetto|ho bisogno|quando (?:ricevo|ricevero|arriva))\b.{0,40}\b(?:rimbors\w{1,6}|restitu\w{1,6}|il reso|un reso|indietro|i miei soldi)\b/,
     /\brivoglio\b|\brimborsat(?:emi|e mi)\b|\brimborsarmi\b|\b(?:ridatemi|restituitemi)\b|\bdiritto di recesso\b|\beffettuare (?:il|un) reso\b/,
     /\b(?:addebitat\w|pagat\w|fatturat\w)\b.{0,16}\b(?:due volte|doppio|in piu)\b|\bdoppio addebito\b/,
+    /\b(?:mi|ci) dovete\b|\bnon pag(?:o|hero)\b|\bannullate\b/,
   ],
   pt: [
     /\b(?:quero|queria|gostaria|exijo|solicito|peco|preciso|espero|desejo|aguardo|quando (?:recebo|vou receber))\b.{0,40}\b(?:reembols\w{1,6}|estorn\w{1,4}|devolu(?:cao|coes)|devolver|devolvam|meu dinheiro|dinheiro de volta)\b/,
     /\bdevolv(?:am|a|er)\b.{0,12}\b(?:dinheiro|valor)\b|\breembolsem\b|\bme (?:reembols\w{1,4}|devolv\w{1,4})\b|\bdireito de arrependimento\b/,
     /\b(?:cobrad[oa]|cobraram|debitado|debitaram)\b.{0,16}\b(?:duas vezes|em dobro|duplicad[oa]|a mais)\b|\bcobranca (?:duplicada|dupla|indevida)\b/,
+    /\bme devem\b|\bnao vou pagar\b|\bcancelem\b/,
   ],
 };
 

@@ -16,22 +16,28 @@ const MAX_QUESTION_CHARS = 500;
 const MAX_QUOTE_CHARS = 200;
 const MAX_COMMITMENT_CHARS = 160;
 const MOST_COMMITMENTS = 10;
-const PLACEHOLDER = /\[(?:order|contact|number|name|redacted:\w+)\]/;
+/** Where something of the customer's stood. */
+const GAP = /\[(?:order|contact|number|name|redacted:\w+)\]/;
+/** "Yes [name], we do." */
+const ADDRESSED = /,?\s\[name\](?=[,.!?])/g;
 /** What the brand says of itself is surer than what a colleague once wrote. */
 const CONFIDENCE = { merchant_instruction: 0.8, human_reply: 0.7 };
+const SENTENCE_END = /(?<=[.!?。！？\n])/;
 const NO_WORD = /[^\p{L}\p{N}]+/gu;
 
-/** Nothing for a text that answers nothing. */
+/** Nothing for a text that answers nothing, or only the one customer to whom it was written. */
 export function knowledgeCandidate({ text, source, ref, at, question: asked }: CandidateInput) {
   const isReply = source === "human_reply";
-  const clean = (written: string) => (isReply ? deidentify(sanitizeExternal(written)) : sanitizeExternal(written));
-  const [statement, question] = [cutText(clean(text), MAX_STATEMENT_CHARS), cutText(clean(asked), MAX_QUESTION_CHARS)];
+  const clean = (written: string) =>
+    isReply ? deidentify(sanitizeExternal(written)).replace(ADDRESSED, "") : sanitizeExternal(written);
+  const answer = isReply ? withoutGaps(clean(text)) : clean(text);
+  const [statement, question] = [cutText(answer, MAX_STATEMENT_CHARS), cutText(clean(asked), MAX_QUESTION_CHARS)];
   const key = questionKey(question);
   if (key === "" || statement === "" || isNoInformation(statement)) return undefined;
 
   const { commitments } = scanPolicySensitiveText(statement);
   const isPolicy = scanPolicySensitiveText(`${question}\n${statement}`).policy_sensitive;
-  const isPersonal = isReply && (PLACEHOLDER.test(statement) || hasPersonalInfo(statement));
+  const isPersonal = isReply && hasPersonalInfo(statement);
   const candidate: KnowledgeCandidate = {
     key: `support:${key}`,
     layer: isPolicy ? "policy" : isReply ? "phrasing" : "fact",
@@ -50,6 +56,15 @@ export function knowledgeCandidate({ text, source, ref, at, question: asked }: C
     deidentified: isReply,
   };
   return candidate;
+}
+
+/** What a reply says to other customers too. */
+function withoutGaps(reply: string): string {
+  const sentences = reply.split(SENTENCE_END);
+  return sentences
+    .filter((sentence) => !GAP.test(sentence))
+    .join("")
+    .trim();
 }
 
 /** Each piece of knowledge once: the first that was found. */

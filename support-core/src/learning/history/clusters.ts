@@ -8,6 +8,8 @@ export interface HistoryPair {
   human_answer: string;
   at: string;
   thread_id: string;
+  /** The names that the customer's mails show. */
+  customer?: string;
 }
 
 /** The pairs about one topic. */

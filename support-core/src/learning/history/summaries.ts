@@ -1,6 +1,6 @@
-import { cutText, jsonObjectInAnswer, sanitizeExternal } from "@plenvaro/contracts/text";
+import { cutText, jsonObjectInAnswer } from "@plenvaro/contracts/text";
 import { knowledgeCandidate } from "../candidates/build-candidate.ts";
-import { deidentify, namesIn } from "../candidates/deidentify.ts";
+import { deidentifierOf } from "../candidates/deidentify.ts";
 import { confidenceIn } from "../candidates/confidence.ts";
 import { stageIn, stageOfQuestion } from "../candidates/stages.ts";
 import type { KnowledgeCandidate, Stage } from "../knowledge-candidate.ts";
@@ -34,11 +34,10 @@ export function historyPrompt({ size, category, examples }: HistoryCluster): His
       "只写这些回复里真实出现过的内容；同事之间说法不一致时，写出分歧而不是挑一个。",
       '不要编造天数、金额、比例这类具体数值——例子里没写死的，就说"按具体情况"。',
     ].join("\n"),
-    examples: examples.map(({ question, human_answer }) => {
-      // The reply names its customer where they only signed, and the other way round.
-      const names = [question, human_answer].flatMap(namesIn);
-      const clean = (text: string) => cutText(deidentify(sanitizeExternal(text), names), EXAMPLE_MAX_CHARS);
-      return { customer_question: clean(question), human_reply: clean(human_answer) };
+    examples: examples.map(({ question, human_answer, customer }) => {
+      const clean = deidentifierOf([question, human_answer], customer);
+      const shown = (text: string) => cutText(clean(text), EXAMPLE_MAX_CHARS);
+      return { customer_question: shown(question), human_reply: shown(human_answer) };
     }),
     category,
   };

@@ -21,7 +21,7 @@ const MAX_REASONING_CHARS = 1000;
 const MAX_GRADED_CHARS = 4000;
 // "not adoptable" holds "adoptable" too, so the worse verdicts are looked for first.
 const VERDICT_WORDS: readonly (readonly [ShadowVerdict, RegExp])[] = [
-  ["not_adoptable", /not[_\s-]?adoptable|unadoptable|reject|unusable|不可采用|不能采用|不可用|不采用|不合格/i],
+  ["not_adoptable", /\bnot?(?:[_\s-](?!bad)|adoptable)|\bun(?:adoptable|acceptable|usable)|reject|不(?!错)/i],
   ["minor_gap", /minor|small|partial|小差|小改|略有|部分|稍改/i],
   ["adoptable", /adoptable|accept|usable|good|可采用|可以采用|可用|合格|能用/i],
 ];

@@ -1,7 +1,7 @@
 import { recordsOf } from "@plenvaro/contracts/lenient";
-import { cutText, EXTERNAL_FENCE, jsonObjectInAnswer, sanitizeExternal } from "@plenvaro/contracts/text";
+import { cutText, EXTERNAL_FENCE, jsonObjectInAnswer } from "@plenvaro/contracts/text";
 import { knowledgeCandidate, questionKey } from "../candidates/build-candidate.ts";
-import { deidentify } from "../candidates/deidentify.ts";
+import { deidentifierOf, deidentify } from "../candidates/deidentify.ts";
 import type { KnowledgeCandidate } from "../knowledge-candidate.ts";
 import { knowledgeIntentOf, mapIntentToCategory } from "./intents.ts";
 
@@ -58,13 +58,15 @@ export function groupShadowFailures<Failure extends ShadowFailure>(
 }
 
 /** Asks what the colleagues knew that the drafts didn't. */
-export function shadowLessonsPrompt({ intent, items }: FailureGroup<ShadowFailure & { inbound: string }>): string {
-  const clean = (text: string) => cutText(sanitizeExternal(text), MAX_EXAMPLE_CHARS);
-  const examples = items.slice(0, MOST_EXAMPLES).map(({ inbound, human, draft }) => ({
-    customer: clean(inbound),
-    colleague: clean(human),
-    ai_draft: clean(draft),
-  }));
+export function shadowLessonsPrompt({
+  intent,
+  items,
+}: FailureGroup<ShadowFailure & { inbound: string; customer_name?: string | undefined }>): string {
+  const examples = items.slice(0, MOST_EXAMPLES).map(({ inbound, human, draft, customer_name }) => {
+    const clean = deidentifierOf([inbound, human, draft], customer_name);
+    const shown = (text: string) => cutText(clean(text), MAX_EXAMPLE_CHARS);
+    return { customer: shown(inbound), colleague: shown(human), ai_draft: shown(draft) };
+  });
   return [
     `下面是主题「${intent}」的几封客户来信：colleague 是同事发出去的回信，ai_draft 是 AI 没写好的一版。`,
     "找出同事知道、AI 不知道的事，写成以后能照着答的问答。只写同事的回信里真实出现过的内容，不要补数字。",

@@ -1,3 +1,5 @@
+import { getDomain } from "tldts";
+
 /** How many pages one entry's plan has, where nobody says. */
 export const MAX_SITE_PAGES = 20;
 
@@ -28,6 +30,15 @@ export function normalizeSiteUrl(written: string): string | undefined {
   const url = URL.parse(WEB_SCHEME.test(address) ? address : `https://${address}`);
   // "mailto:ann@shop.example" would be read as a sign-in to that shop.
   return url && !url.username ? withoutFragment(url) : undefined;
+}
+
+/** Whether two addresses are one owner's: "help.shop.example" belongs to "shop.example". */
+export function isSameSite(one: string, other: string): boolean {
+  const [site, rival] = [one, other].map((address) => {
+    const host = URL.parse(address)?.hostname;
+    return host && (getDomain(host) ?? host);
+  });
+  return site !== undefined && site === rival;
 }
 
 /** The pages of the same site that a page links to, and that may answer customers' questions. */

@@ -85,21 +85,21 @@ export const AMAZON_RETURNS_CLAIMS_FINGERPRINTS: readonly { re: RegExp; message_
 /** The text speaks as Amazon. Somebody who only tells of Amazon doesn't. */
 export const AMAZON_PHISHING_IMPERSONATION_RE = anyOf(
   /\b(?:dear|hello|hi|attention) (?:valued )?(?:amazon (?:seller|merchant|selling partner|customer|user|member)\b|(?:seller|merchant|selling partner)\b.{0,300}\bamazon\b)/,
-  /\b(?:amazon (?:seller (?:central|support|performance|services)|marketplace|security|account|payments?|compliance|customer service) (?:team|department|center|centre|alert|notice|notification)|the amazon team|amazon services (?:llc|europe))\b/,
+  /\b(?:amazon (?:seller (?:central|support|performance|services)|marketplace|security|account|payments?|compliance|customer service) (?:team|department|center|centre|alert|notice|notification)|the amazon team|amazon services (?:llc|europe)|amazon security)\b|\bamazon(?: seller central|\.[a-z.]{2,6}) ?:/,
   /\byour amazon (?:seller |selling |seller central )?account (?:has been|was|is|will be)\b/,
   /\b(?:ihr amazon[- ](?:verkaufer)?konto|lieber amazon[- ]?(?:verkaufer|kunde)|amazon[- ]?(?:sicherheits)?team|votre compte (?:vendeur )?amazon|cher vendeur amazon|l'equipe amazon)\b/,
   /\b(?:su cuenta (?:de vendedor )?(?:de )?amazon|estimado vendedor de amazon|el equipo de amazon|il (?:suo|tuo) account (?:venditore )?amazon|gentile venditore amazon|il team amazon|sua conta (?:de vendedor )?(?:da )?amazon|prezado vendedor da amazon|equipe da amazon)\b/,
-  /(?:尊敬的|亲爱的)亚马逊卖家|亚马逊(?:卖家支持|安全|账户)(?:团队|中心|部)|您的亚马逊(?:卖家)?(?:账户|账号)|amazon(?:出品者|セラー)様|amazonアカウント(?:が|は)/,
+  /(?:尊敬的|亲爱的)亚马逊卖家|亚马逊卖家(?:您好|你好)|亚马逊(?:卖家支持|安全|账户)(?:团队|中心|部)|您的亚马逊(?:卖家)?(?:账户|账号)|amazon(?:出品者|セラー)様|amazonアカウント(?:が|は|の(?:お?支払|情報|確認))/,
 );
 
 export const AMAZON_PHISHING_ACTION_RES: readonly { re: RegExp; code: string }[] = [
   {
     code: "verify_account",
     re: anyOf(
-      /\b(?:verify|confirm|validate|update|reactivate|restore|unlock)\b.{0,30}\b(?:account|identity|information|details|billing|payment|bank)\b/,
-      /\b(?:konto|identitat|daten|zahlungsdaten)\b.{0,40}\b(?:bestatigen|verifizieren|aktualisieren)\b|\b(?:verifier|confirmer|mettre a jour)\b.{0,30}\b(?:compte|identite|informations)\b/,
+      /\b(?:verify|confirm|validate|update|reactivate|restore|unlock)\b.{0,30}\b(?:access|account|identity|information|details|billing|payment|bank)\b/,
+      /\b(?:konto|identitat|daten|zahlungsdaten)\b.{0,40}\b(?:bestatigen|verifizieren|aktualisieren)\b|\b(?:bestatigen|verifizieren|aktualisieren) sie (?:ihre?|ihr) (?:konto|identitat|\w{0,12}daten)\b|\b(?:verifier|confirmer|mettre a jour)\b.{0,30}\b(?:compte|identite|informations)\b/,
       /\b(?:verifi(?:que|car|chi)|confirm(?:e|ar|i|are)|actuali(?:ce|zar)|aggiorn(?:i|are)|atualiz(?:e|ar))\b.{0,30}\b(?:cuenta|identidad|datos|account|identita|dati|conta|dados)\b/,
-      /(?:验证|驗證|确认|確認|更新)(?:您的)?(?:账[户号]|帳[戶號]|身份|付款|银行)|(?:アカウント|本人|支払い)(?:情報)?(?:を|の)?(?:確認|更新|認証)/,
+      /(?:验证|驗證|确认|確認|更新)(?:您的)?(?:账[户号]|帳[戶號]|身份|付款|银行)|(?:アカウント|本人|支払い)(?:方法)?(?:の?情報)?(?:を|の)?(?:確認|更新|認証)/,
     ),
   },
   {

@@ -20,3 +20,6 @@ export interface AmazonViolation {
   /** The piece of the draft that breaks the rule. */
   evidence?: string;
 }
+
+/** What a check answers for each of its rules: something empty where the draft keeps to it. */
+export type Finding = AmazonViolation | "" | false | undefined;

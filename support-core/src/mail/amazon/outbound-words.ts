@@ -16,7 +16,8 @@ export const PHONE_RES: readonly RegExp[] = [
   /(?<![\d-])\(?\d{3}\)?[\s.-]{1,2}\d{3}[\s.-]\d{4}(?![\d-])/,
   /(?<!\d)1[3-9]\d(?:[\s-]?\d{4}){2}(?!\d)/,
   /(?<![\d-])0\d{2,4}[\s/-]\d{5,8}(?![\d-])/,
-  /(?:\b(?:tel|phone|call (?:us|me)|whatsapp|hotline|mobile|telefon|t[ée]l[ée]phone|tel[ée]fono|telefone)|电话|電話|手机|热线)[^\d\n]{0,20}\d(?:[\s()./-]{0,2}\d){5,14}/i,
+  /(?<![\d-])0\d(?:[\s.-]\d{2}){4}(?![\d-])/,
+  /(?:\b(?:tel|phone|call (?:us|me)|ring us|whatsapp|hotline|mobile|rufen sie uns|appelez|ll[áa]m[ea]nos|chiam(?:i|ate)ci|ligue|telefon|t[ée]l[ée]phone|tel[ée]fono|telefone)|电话|電話|手机|热线)[^\d\n]{0,20}\d(?:[\s()./-]{0,2}\d){5,14}/i,
 ];
 
 export const EMAIL_RE = /[\w.+%-]{1,64}@(?:[a-z\d-]{1,63}\.){1,8}[a-z]{2,24}/gi;
@@ -31,19 +32,19 @@ export const MARKETING_RES: readonly LabelledPattern[] = [
   {
     label: "优惠与折扣",
     re: anyOf(
-      /\b(?:coupon|promo(?:tion(?:al)?)? ?codes?|discount codes?|vouchers?|special offers?|limited[- ]time|on sale|\d{1,2} ?% (?:off|discount)|use (?:the )?code\b)/,
+      /\b(?:coupon|promo(?:tion(?:al)?)? ?codes?|discount codes?|vouchers?|special offers?|limited[- ]time|on sale|\d{1,2} ?% (?:off|discount)|use (?:the )?code\b|(?:get|receive|enjoy) (?:an? )?(?:\w{1,12} )?discount)/,
       /优惠[券码]|折扣码?|促销|满减|[\d一二三四五六七八九]折/,
       /クーポン|割引|セール(?:中|開催)|\d{1,2} ?% ?(?:オフ|引き)/,
-      /\b(?:gutschein(?:code)?|rabatt(?:code)?|sonderangebot|code promo|bon d['’]achat|r[ée]duction de|cup[óo]n|descuento|c[óo]digo promocional|oferta especial|buono sconto|codice sconto|offerta speciale|cupom|desconto)\b/,
+      /\b(?:gutschein(?:code)?|rabatt(?:code)?|sonderangebot|code promo|bon d['’]achat|r[ée]duction de|cup[óo]n|descuento|c[óo]digo promocional|oferta especial|sconto|offerta speciale|cupom|desconto)\b/,
     ),
   },
   {
     label: "引导购买其他商品",
     re: anyOf(
-      /\b(?:you (?:may|might) also like|check out (?:our|the) (?:other|new|latest|full)|our (?:other|new|latest) (?:products?|collection|items|arrivals)|buy (?:more|another|two)|upgrade to our|next purchase)\b/,
+      /\b(?:you (?:may|might) also like|check out (?:our|the) (?:other|new|latest|full)|our (?:other|new|latest) (?:products?|collection|items|arrivals)|buy (?:more|another|two)|upgrade to our|next purchase|you (?:may|might) also be interested|have a look at our (?:other|new|latest))\b/,
       /(?:看看|了解|选购|推荐)[^。！？\n]{0,8}(?:其他|新款|新品)|新品上[市架]|下次购买|再次购买/,
       /(?:他の|新)商品(?:も|を)(?:ご覧|チェック|おすすめ)|次回のご(?:購入|注文)/,
-      /\b(?:unsere (?:anderen|neuen|weiteren) (?:produkte|artikel)|n[äa]chster? einkauf|nos (?:autres|nouveaux) (?:produits|articles)|prochain achat|nuestros (?:otros|nuevos) productos|pr[óo]xima compra|i nostri (?:altri|nuovi) prodotti|prossimo acquisto|nossos (?:outros|novos) produtos)\b/,
+      /\b(?:unsere (?:anderen|neuen|weiteren) (?:produkte|artikel)|n[äa]chste[rn]? (?:einkauf|bestellung)|schauen sie sich auch|nos (?:autres|nouveaux) (?:produits|articles)|prochain achat|prochaine commande|nuestros (?:otros|nuevos) productos|pr[óo]xim[ao] (?:compra|pedido)|i nostri (?:altri|nuovi) prodotti|prossimo (?:acquisto|ordine)|nossos (?:outros|novos) produtos)\b/,
     ),
   },
   {
@@ -59,10 +60,10 @@ export const MARKETING_RES: readonly LabelledPattern[] = [
 
 /** What buyers write about a product. "After we review the photos" is none. */
 const REVIEW =
-  /\b(?:(?:your|the|that|this|product|customer|amazon|negative|positive|bad) (?:reviews?|ratings?|feedback)\b(?! of\b)|bewertung(?:en)?\b|rezension(?:en)?\b|(?:votre|vos|un|cet) (?:avis|commentaires?)\b|rese[ñn]as?\b|valoraci[óo]n(?:es)?\b|recension[ei]\b|avalia[çc](?:[ãa]o|[õo]es)\b)/;
+  /\b(?:(?:your|the|that|this|product|customer|amazon|negative|positive|bad) (?:\w{1,5}[- ]star )?(?:reviews?|ratings?|feedback)\b(?! of\b)|bewertung(?:en)?\b|rezension(?:en)?\b|(?:votre|vos|un|cet) (?:avis|commentaires?)\b|rese[ñn]as?\b|valoraci[óo]n(?:es)?\b|recension[ei]\b|avalia[çc](?:[ãa]o|[õo]es)\b)/;
 const REVIEW_CJK = /评价|评论|好评|差评|評價|評論|レビュー|評価/;
 const CHANGE =
-  /(?<!\w)(?:remov(?:e|ing)|delet(?:e|ing)|chang(?:e|ing)|updat(?:e|ing)|revis(?:e|ing)|edit(?:ing)?|take down|withdraw|l[öo]schen|[äa]ndern|entfernen|supprimer|modifier|retirer|eliminar|borrar|modificar|rimuovere|modificare|eliminare|remover|apagar|alterar)\b/;
+  /(?<!\w)(?:remov(?:e|ing)|delet(?:e|ing)|chang(?:e|ing)|updat(?:e|ing)|revis(?:e|ing)|edit(?:ing)?|take down|withdraw|l[öo]schen|[äa]ndern|entfernen|supprimer|modifier|retirer|eliminar|borrar|quitar|retirar|modificar|rimuovere|modificare|eliminare|remover|apagar|alterar)\b/;
 const REWARD =
   /\b(?:refund|gift|gift card|free \w{3,12}|reward|cash ?back|compensation|erstattung|geschenk|remboursement|cadeau|reembolso|regalo|rimborso|presente)\b/;
 
@@ -70,10 +71,10 @@ export const REVIEW_MANIPULATION_RES: readonly LabelledPattern[] = [
   {
     label: "索要好评",
     re: anyOf(
-      /\b(?:positive|good|great|nice|kind) (?:reviews?|ratings?|feedback)\b|\b(?:leave|write|post|give) (?:us |me )?(?:an? )?(?:\w{3,10} )?(?:review|rating|feedback)\b/,
+      /\b(?:positive|good|great|nice|kind) (?:reviews?|ratings?|feedback)\b|\b(?:leave|write|post|give) (?:us |me )?(?:an? )?(?:\w{3,10} )?(?:review|rating|feedback)\b|\brate us\b/,
       /\b(?:positive|gute|tolle) (?:bewertung|rezension)|\b(?:avis|commentaire) positif|\b(?:rese[ñn]a|valoraci[óo]n) positiva|\brecensione positiva|\bavalia[çc][ãa]o positiva/,
       /\b(?:5|five)[- ]stars?\b|\b(?:5|f[üu]nf)[- ]sterne\b|\b(?:5|cinq) [ée]toiles\b|\b(?:5|cinco) estrellas\b|\b5 stelle\b|\b(?:5|cinco) estrelas\b/,
-      /(?:给|留|求|打)[^。！？\n]{0,6}(?:好评|五星|5 ?星)|五星好评|(?:高評価|良い(?:レビュー|評価)|星(?:5|五)つ?)/,
+      /(?:给|留|求|打)[^。！？\n]{0,6}(?:好评|五星|5 ?星)|五星好评|レビュー(?:を|の)?(?:書いて|投稿|お願い|ご協力)|(?:高評価|良い(?:レビュー|評価)|星(?:5|五)つ?)/,
     ),
   },
   {

@@ -1,10 +1,10 @@
 import { checkContactDetails, checkEmojiAndGif, checkLinks, checkMarketingAndReviews } from "./content-checks.ts";
 import { checkAttachments, checkLayout, checkSubjectAndThread } from "./form-checks.ts";
-import type { AmazonDraft, AmazonViolation } from "./outbound-draft.ts";
+import type { AmazonDraft, AmazonViolation, Finding } from "./outbound-draft.ts";
 
 export type AmazonVerdict = { ok: true; send_as_plain_text: true } | { ok: false; violations: AmazonViolation[] };
 
-const CHECKS: readonly ((draft: AmazonDraft) => AmazonViolation[])[] = [
+const CHECKS: readonly ((draft: AmazonDraft) => Finding[])[] = [
   checkLinks,
   checkEmojiAndGif,
   checkContactDetails,
@@ -17,7 +17,7 @@ const CHECKS: readonly ((draft: AmazonDraft) => AmazonViolation[])[] = [
 /** Whether a reply keeps to the rules for messages to buyers. Amazon holds the seller's account to them. */
 export function evaluateAmazonOutbound(profile: string, draft: AmazonDraft): AmazonVerdict {
   if (profile !== "amazon") throw new Error(`unknown guardrail profile: ${profile}`);
-  const violations = CHECKS.flatMap((check) => check(draft));
+  const violations = CHECKS.flatMap((check) => check(draft)).flatMap((finding) => finding || []);
   return violations.length > 0 ? { ok: false, violations } : { ok: true, send_as_plain_text: true };
 }
 

@@ -5,7 +5,8 @@ import { type ChatSource, formatChatSources } from "../../chat/chat-source.ts";
 const EMAIL_QUESTION_MARK = "客户来信：";
 
 const SUBJECT_CHARS = 200;
-const QUESTION_CHARS = 4000;
+/** What lies beyond is in no prompt. */
+export const QUESTION_CHARS = 4000;
 
 export interface MailQuestion {
   subject?: string | undefined;

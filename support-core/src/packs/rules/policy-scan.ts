@@ -2,7 +2,7 @@ import { anyOf, normalizedTextOf } from "@plenvaro/contracts/text";
 
 /** What a shop has rules about. */
 const POLICY_SENSITIVE_RE = anyOf(
-  /\b(?:refund|return polic|returns?\b|exchange|warrant|guarantee|compensat|chargeback|cancell?ation|free shipping|shipping (?:cost|fee)|price match|discount|coupon|customs dut|privacy|personal data|terms of (?:service|sale))/,
+  /\b(?:refund|return polic|returns?\b(?! to (?:its|the)\b)|exchange|warrant|guarantee|compensat|chargeback|cancell?ation|free shipping|shipping (?:cost|fee)|price match|discount|coupon|customs dut|privacy|personal data|terms of (?:service|sale))/,
   /退款|退货|退换|换货|保修|质保|三包|赔偿|补偿|补发|包邮|运费|折扣|优惠|价保|关税|取消订单|隐私|个人信息/,
   /返金|返品|交換対応|保証|補償|賠償|送料|割引|関税|キャンセル料|個人情報/,
   /\b(?:rückerstatt|erstattung|rückgabe|rücksend|widerruf|umtausch|garantie|gewährleistung|entschädig|versandkosten|rabatt|zollgebühr|datenschutz)/,

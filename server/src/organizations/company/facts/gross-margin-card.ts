@@ -1,4 +1,5 @@
-import { isMarginPct, type GrossMargin, type GrossMarginEntry } from "@plenvaro/api";
+import type { GrossMargin, GrossMarginEntry } from "@plenvaro/api";
+import { isMarginPct } from "@plenvaro/api/routes/company/gross-margins";
 import { membersOf, textOf } from "@plenvaro/contracts/cards";
 
 export const GROSS_MARGIN_SUBJECT = "gross_margin";

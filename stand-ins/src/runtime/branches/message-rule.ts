@@ -3,14 +3,14 @@ import type { RunRequest } from "@plenvaro/contracts/runs";
 import { cutCharacters } from "@plenvaro/contracts/text";
 import { PROPOSE_MESSAGE_RULE_TOOL } from "../../direct/catalogue/tool-names.ts";
 import { statesStandingRule } from "../../direct/replies/rule-promises.ts";
-import { script } from "../script.ts";
+import { branch } from "../branch.ts";
 import { type Answer, callTool, mayCall, stuckAt } from "../stub-run.ts";
 
 const LONGEST_RULE = 1000;
 const MOST_SAMPLES = 3;
 
 /** A person says how mail of some kind is to be treated from now on. */
-export const messageRule = script(messageRuleBranch, async (run, instruction) =>
+export const messageRule = branch(messageRuleBranch, async (run, instruction) =>
   renderMessageRuleAnswer(await callTool(run, PROPOSE_MESSAGE_RULE_TOOL, { instruction })),
 );
 

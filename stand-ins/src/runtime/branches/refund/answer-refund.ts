@@ -1,13 +1,13 @@
 import { DAY_MS } from "@plenvaro/contracts/durations";
 import { timeOf } from "@plenvaro/contracts/lenient";
 import { renderReplyBody, replySubject } from "@plenvaro/support-core/mail";
-import { DRAFT_TOOL, STAGE_TOOL } from "../../direct/catalogue/tool-names.ts";
-import { defaultToolInput } from "../../direct/orders/default-inputs.ts";
-import type { OrderView } from "../../direct/orders/order-view.ts";
-import { CONTINUE_TAG } from "../../direct/replies/wrap-up.ts";
-import { describeRun } from "../describe-run.ts";
-import { script } from "../script.ts";
-import { type Answer, callTool, type StubRun, stuckAt } from "../stub-run.ts";
+import { DRAFT_TOOL, STAGE_TOOL } from "../../../direct/catalogue/tool-names.ts";
+import { defaultToolInput } from "../../../direct/orders/default-inputs.ts";
+import type { OrderView } from "../../../direct/orders/order-view.ts";
+import { CONTINUE_TAG } from "../../../direct/replies/wrap-up.ts";
+import { describeRun } from "../../describe-run.ts";
+import { branch } from "../../branch.ts";
+import { type Answer, callTool, type StubRun, stuckAt } from "../../stub-run.ts";
 import { type BoundaryGate, boundaryGate } from "./boundary-gate.ts";
 import { type CustomerMessage, refundAsked } from "./customer-message.ts";
 import { ordersMeant, readTool, refundable } from "./orders-meant.ts";
@@ -21,7 +21,7 @@ interface ReturnRules extends BoundaryGate {
 }
 
 /** A customer wants money back: reads the order and the rules, proposes the refund, and drafts the reply. */
-export const answerRefund = script(refundAsked, async (run, message) => {
+export const answerRefund = branch(refundAsked, async (run, message) => {
   const { orders, failed } = await ordersMeant(run, message);
   if (failed !== undefined) return stuckAt(failed);
   if (orders.length > 1) return whichOrder(orders);
@@ -87,7 +87,7 @@ async function draftReply(run: StubRun, message: CustomerMessage, rules: ReturnR
   const drafted = await callTool(run, DRAFT_TOOL, {
     body,
     subject: replySubject(subject, order, vertical),
-    ...(address !== undefined && { to: [address] }),
+    to: [address],
     ...(fact_card_id !== undefined && { citations: [{ fact_card_id, quote }] }),
   });
   if (drafted.failed === undefined) run.body = body;

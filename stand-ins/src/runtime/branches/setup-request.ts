@@ -1,6 +1,6 @@
 import { recordOf, recordsOf, textOf } from "@plenvaro/contracts/lenient";
 import type { RunRequest } from "@plenvaro/contracts/runs";
-import { script } from "../script.ts";
+import { branch } from "../branch.ts";
 import { type Answer, callTool, mayCall, stuckAt } from "../stub-run.ts";
 
 const REQUEST_SETUP_TOOL = "request_setup";
@@ -9,7 +9,7 @@ const CONNECT = /(?:连上|连接|接上|接入|接通|绑定|授权)[一下我�
 const SET_UP = /(?:设置|补上|填上|改)[一下好\s]{0,3}「([^」\n]{2,30})」/;
 
 /** A person wants something connected or set. The card for it follows when the run ends. */
-export const setupRequest = script(setupAsked, async (run, setting) =>
+export const setupRequest = branch(setupAsked, async (run, setting) =>
   renderSetupRequestAnswer(setting, await callTool(run, REQUEST_SETUP_TOOL, { setting, why: "你刚才说的" })),
 );
 

@@ -3,11 +3,11 @@ import type { RunRequest } from "@plenvaro/contracts/runs";
 import { WEB_FETCH_TOOL, WEB_SEARCH_TOOL } from "../../direct/catalogue/tool-names.ts";
 import { researchQueryIn } from "../../direct/scripted/brains.ts";
 import { renderWebAnswer } from "../../direct/replies/web-answer.ts";
-import { script } from "../script.ts";
+import { branch } from "../branch.ts";
 import { callTool, mayCall } from "../stub-run.ts";
 
 /** Searches, opens the first source and reports. */
-export const webResearch = script(researchAsked, async (run, query) => {
+export const webResearch = branch(researchAsked, async (run, query) => {
   const { data, failed } = await callTool(run, WEB_SEARCH_TOOL, { query });
   if (failed !== undefined) return renderWebAnswer({ query, sources: [], failed });
   const sources = recordsOf(recordOf(data).sources).map(({ url }) => ({ url: textOf(url) }));

@@ -10,8 +10,8 @@ import {
   returnWindowPolicy,
   type Vertical,
 } from "@plenvaro/support-core/packs";
-import { returnWindowFrom } from "../../direct/orders/return-window.ts";
-import { plainText } from "../../direct/prompt/plain-text.ts";
+import { returnWindowFrom } from "../../../direct/orders/return-window.ts";
+import { plainText } from "../../../direct/prompt/plain-text.ts";
 import type { CustomerMessage } from "./customer-message.ts";
 
 /** `missing` are the decisions that the merchant has to take before a refund may be proposed. */

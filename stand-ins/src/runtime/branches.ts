@@ -1,20 +1,20 @@
 import type { RunRequest, RunTurn } from "@plenvaro/contracts/runs";
 import { EXTERNAL_FENCE } from "@plenvaro/contracts/text";
-import { answerRefund } from "./refund/answer-refund.ts";
-import type { Script } from "./script.ts";
-import { messageRule } from "./scripts/message-rule.ts";
-import { ownerOverview } from "./scripts/owner-overview.ts";
-import { newSchedule, reorderedSchedule } from "./scripts/schedules.ts";
-import { serviceDesk } from "./scripts/service-desk.ts";
-import { setupRequest } from "./scripts/setup-request.ts";
-import { webResearch } from "./scripts/web-research.ts";
+import { answerRefund } from "./branches/refund/answer-refund.ts";
+import type { Branch } from "./branch.ts";
+import { messageRule } from "./branches/message-rule.ts";
+import { ownerOverview } from "./branches/owner-overview.ts";
+import { newSchedule, reorderedSchedule } from "./branches/schedules.ts";
+import { serviceDesk } from "./branches/service-desk.ts";
+import { setupRequest } from "./branches/setup-request.ts";
+import { webResearch } from "./branches/web-research.ts";
 import type { StubRun } from "./stub-run.ts";
 
 /** They only read, so a schedule may ask for them too. */
-const READING: readonly Script[] = [ownerOverview, webResearch];
+const READING: readonly Branch[] = [ownerOverview, webResearch];
 
 /** By who speaks, and in the order in which they are tried. A message from outside reaches the refund alone. */
-const SCRIPTS: Readonly<Record<RunTurn["by"], readonly Script[]>> = {
+const BRANCHES: Readonly<Record<RunTurn["by"], readonly Branch[]>> = {
   person: [serviceDesk, messageRule, reorderedSchedule, newSchedule, setupRequest, ...READING, answerRefund],
   inbound: [answerRefund],
   system: [...READING, answerRefund],
@@ -25,12 +25,12 @@ const SCRIPTS: Readonly<Record<RunTurn["by"], readonly Script[]>> = {
 const DUE = /^定时「[^\n]*\n\n/;
 
 /** What the demo can play of a run. */
-export function scriptFor(request: RunRequest): (run: StubRun) => Promise<string> {
+export function branchFor(request: RunRequest): (run: StubRun) => Promise<string> {
   const { by, text: given } = askOf(request) ?? { by: "system", text: "" };
   const text = withoutOutside(given);
   const isDue = by === "system" && DUE.test(text);
   const asked = isDue ? text.replace(DUE, "").trim() : text;
-  for (const fits of SCRIPTS[by]) {
+  for (const fits of BRANCHES[by]) {
     const fitting = fits(request, asked);
     if (fitting) return fitting;
   }

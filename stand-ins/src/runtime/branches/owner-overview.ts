@@ -1,7 +1,7 @@
 import { recordOf, recordsOf, textOf, textsOf } from "@plenvaro/contracts/lenient";
 import type { RunRequest } from "@plenvaro/contracts/runs";
 import { anyOf } from "@plenvaro/contracts/text";
-import { script } from "../script.ts";
+import { branch } from "../branch.ts";
 import { type Answer, callTool, mayCall, stuckAt } from "../stub-run.ts";
 
 const OWNER_POSITIONS_TOOL = "list_positions";
@@ -13,7 +13,7 @@ const MENTIONS = anyOf(
 );
 
 /** Who does what, and what is connected. Only owners are given these tools. */
-export const ownerOverview = script(ownerBranch, async (run, tools) => {
+export const ownerOverview = branch(ownerBranch, async (run, tools) => {
   const parts: string[] = [];
   for (const tool of tools) {
     const answer = await callTool(run, tool, {});

@@ -8,7 +8,7 @@ import {
   oneTimeRule,
   weekdayCodeOf,
 } from "../../direct/scripted/schedule-phrases.ts";
-import { script } from "../script.ts";
+import { branch } from "../branch.ts";
 import { type Answer, callTool, mayCall, stuckAt } from "../stub-run.ts";
 import { clockOf } from "./clock-of.ts";
 import { reorderNumbered } from "./numbered-prompt.ts";
@@ -28,14 +28,14 @@ const TIME_IN_FRONT =
 const TITLE_CHARS = 20;
 
 /** A person sets up a reminder. */
-export const newSchedule = script(scheduleAsked, async (run, { when, what }) => {
+export const newSchedule = branch(scheduleAsked, async (run, { when, what }) => {
   const rrule = typeof when === "string" ? when : oneTimeRule(run.turn.clock.now(), when.delaySeconds);
   const title = cutCharacters(what, TITLE_CHARS);
   return renderScheduleAnswer(await callTool(run, CREATE_TOOL, { title, prompt: what, rrule }));
 });
 
 /** A person moves an item of what a reminder goes through. */
-export const reorderedSchedule = script(reorderAsk, async (run, { from, to }) => {
+export const reorderedSchedule = branch(reorderAsk, async (run, { from, to }) => {
   const listed = await callTool(run, LIST_TOOL, {});
   if (listed.failed !== undefined) return stuckAt(listed.failed);
   for (const { id, prompt } of recordsOf(recordOf(listed.data).items)) {

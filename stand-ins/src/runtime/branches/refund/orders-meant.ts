@@ -1,9 +1,9 @@
 import type { JsonObject } from "@plenvaro/contracts";
-import { bareToolName } from "@plenvaro/contracts/runs";
-import { toolWordZh } from "../../direct/catalogue/tool-words.ts";
-import { defaultToolInput, orderIdFromText } from "../../direct/orders/default-inputs.ts";
-import type { OrderView } from "../../direct/orders/order-view.ts";
-import { type Answer, callTool, type StubRun } from "../stub-run.ts";
+import { bareToolName, type RunRequest } from "@plenvaro/contracts/runs";
+import { toolWordZh } from "../../../direct/catalogue/tool-words.ts";
+import { defaultToolInput, orderIdFromText } from "../../../direct/orders/default-inputs.ts";
+import type { OrderView } from "../../../direct/orders/order-view.ts";
+import { type Answer, callTool, type StubRun } from "../../stub-run.ts";
 import type { CustomerMessage } from "./customer-message.ts";
 
 /** Nothing has been paid yet, or nothing is left to pay back. */
@@ -16,10 +16,13 @@ const NOT_FOUND = /不存在|没有找到|not[ _]found/i;
  */
 export async function ordersMeant(
   run: StubRun,
-  { said, address = "" }: CustomerMessage,
+  { said, address }: CustomerMessage,
 ): Promise<{ orders: OrderView[]; failed?: string }> {
   const { request, orders } = run.turn;
-  const order_id = defaultToolInput("get_order", request, orders).order_id ?? orderIdFromText(said);
+  const order_id =
+    orderIdFromText(colleaguesWord(request)) ??
+    defaultToolInput("get_order", request, orders).order_id ??
+    orderIdFromText(said);
   const { failed } = await (order_id === undefined
     ? readTool(run, "list_orders", { email: address })
     : readTool(run, "get_order", { order_id }));
@@ -29,6 +32,12 @@ export async function ordersMeant(
   const open = theirs.filter((order) => refundable(order) > 0);
   const delivered = open.filter(({ delivered_at }) => delivered_at !== undefined);
   return { orders: [delivered, open].find(({ length }) => length === 1) ?? theirs };
+}
+
+/** What a colleague has answered, when the customer named no order. */
+function colleaguesWord({ turns }: RunRequest): string {
+  const last = turns.findLast(({ by }) => by !== "system");
+  return last?.by === "person" ? last.text : "";
 }
 
 /** What can still be paid back. */

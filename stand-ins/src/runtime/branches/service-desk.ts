@@ -1,7 +1,7 @@
 import { numberOf, recordOf, recordsOf, textOf } from "@plenvaro/contracts/lenient";
 import type { RunRequest } from "@plenvaro/contracts/runs";
 import { anyOf, cutCharacters } from "@plenvaro/contracts/text";
-import { script } from "../script.ts";
+import { branch } from "../branch.ts";
 import { callTool, mayCall, type StubRun, stuckAt } from "../stub-run.ts";
 
 const FIND_SERVICE_TOOL = "find_service";
@@ -12,13 +12,13 @@ const INTENT_WORDS = anyOf(
   /找(?:个|一?位)?(?:人|专人|真人)(?:来|帮)|(?:有没有|有什么|找个?)[^，,。]{0,12}服务|外包|修图|精修|搭(?:建|个|一个)?独立站/,
   /\b(?:hire|outsource|paid service)\b/,
 );
-const QUANTITY = /(\d{1,4})\s?[张个份条项]/;
+const QUANTITY = /(?<!\d)([1-9]\d{0,3})\s?[张个份条项]/;
 const LONGEST_INTENT = 30;
 
 type Plan = { kind: "start"; name: string; quantity: number | undefined } | { kind: "intent"; intent: string };
 
 /** Paid work that people do: finds a service, or drafts the order for one that is named. */
-export const serviceDesk = script(plenvaroServiceBranch, (run, plan) =>
+export const serviceDesk = branch(plenvaroServiceBranch, (run, plan) =>
   plan.kind === "start" ? startService(run, plan) : findServices(run, plan.intent),
 );
 
