@@ -18,9 +18,8 @@ export {
   BLOB_SESSION_TOKEN_ENV,
   BLOB_URL_ENV,
   DATA_DIR_ENV,
-  openBlobStore,
-  type OpenBlobStoreOptions,
-} from "./open-blob-store.ts";
+} from "./blob-place.ts";
+export { openBlobStore, type OpenBlobStoreOptions } from "./open-blob-store.ts";
 export {
   percentEncode,
   presignUrl,

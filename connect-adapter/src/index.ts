@@ -5,7 +5,7 @@ export { type AdapterOptions, RevevConnectorAdapter } from "./adapter/revev-conn
 export { loopbackOrigin } from "./client/loopback.ts";
 export { type ServiceNamespace, withServiceNamespaces } from "./client/service-namespaces.ts";
 export { parseBrandConnectionName, RETIRED_UPSTREAM_SERVICES } from "./ownership/brand-names.ts";
-export { type ConnectionClaim, type ConnectionOwners, OWNERS_FORM } from "./ownership/connection-owners.ts";
+export { type ConnectionClaim, ConnectionOwners, OWNERS_FORM } from "./ownership/connection-owners.ts";
 export { openConnectOwners } from "./ownership/migrate-owners.ts";
 export { ConnectAdapterError, isConnectAdapterError, type ConnectErrorCode } from "./port/connect-error.ts";
 export type {

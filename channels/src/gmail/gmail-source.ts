@@ -1,4 +1,5 @@
 import { DAY_MS } from "@plenvaro/contracts/durations";
+import { recordOf, textOf } from "@plenvaro/contracts/lenient";
 import { ChannelError } from "../delivery/channel-error.ts";
 import { failureText } from "../email/failure-text.ts";
 import {
@@ -9,6 +10,8 @@ import {
   type RawEmail,
   SEEN,
 } from "../email/mail-source.ts";
+import { folderKindOf } from "../messages/folders.ts";
+import { isDeskRoute } from "../messages/kinds.ts";
 import { parseHeadersBlock, splitEntity } from "../notifications/mime.ts";
 import {
   fetchMessage,
@@ -20,12 +23,14 @@ import {
   type Listing,
   listMessages,
   PAGE_SIZE,
+  recordsIn,
 } from "./actions.ts";
 import { folderSearch, gmailLabelId } from "./labels.ts";
 import { GmailMailboxState, type GmailThreadIndex, gmailUid, type KnownUids, receivedMsOf } from "./mailbox-state.ts";
 import type { SpamSummary } from "./spam-rescue.ts";
 
 export const GMAIL_RESCAN_WINDOW_MS = 7 * DAY_MS;
+const SENT = "SENT";
 const MAX_PAGES = 5;
 const MAX_DATE_PAGES = 20;
 const MAX_SPAM_PAGES = 2;
@@ -136,8 +141,15 @@ export class GmailConnectorMailSource implements MailSource {
     }
   }
 
-  async findMessageId(message_id: string): Promise<"SENT" | undefined> {
-    return (await findByMessageId(this.run, message_id)) && "SENT";
+  /** The inbox, the sent mail, and the labels under which the desks file. */
+  async listFolders(): Promise<string[]> {
+    const { labels } = recordOf(await this.run(GMAIL_ACTIONS.listLabels, {}));
+    const names = recordsIn(labels).map(({ name }) => textOf(name));
+    return [INBOX, SENT, ...names.filter((name) => isDeskRoute(folderKindOf(name)))];
+  }
+
+  async findMessageId(message_id: string): Promise<typeof SENT | undefined> {
+    return (await findByMessageId(this.run, message_id)) && SENT;
   }
 
   health(): Promise<MailHealth> {

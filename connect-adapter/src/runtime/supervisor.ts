@@ -1,3 +1,4 @@
+import { EventEmitter, once } from "node:events";
 import { existsSync } from "node:fs";
 import { writeJsonFile } from "@plenvaro/core";
 import type { Variables } from "@plenvaro/core/command-line";
@@ -38,6 +39,7 @@ const LONGEST_RETRY_MS = 60_000;
  */
 export class RuntimeSupervisor {
   private readonly options: SupervisorOptions;
+  private readonly reports = new EventEmitter().setMaxListeners(0);
   private host: HostProcess | undefined;
   /** The version and restart number that are asked for. Nothing while it is to be still. */
   private wish: string | undefined;
@@ -67,6 +69,13 @@ export class RuntimeSupervisor {
   /** Where the host listens. Nothing while it doesn't. */
   get runningPort(): number | undefined {
     return this.state === "running" ? this.port : undefined;
+  }
+
+  /** Waits while the host is on its way, as after a start of the server. */
+  async whenStarted(signal?: AbortSignal | null): Promise<void> {
+    while (this.wish !== undefined && (this.state === "stopped" || this.state === "starting")) {
+      await once(this.reports, "state", { ...(signal && { signal }) });
+    }
   }
 
   async stop(): Promise<void> {
@@ -147,6 +156,7 @@ export class RuntimeSupervisor {
 
   private report(state: SupervisorState, retry_in_ms?: number): void {
     this.state = state;
+    this.reports.emit("state");
     const { layout, log } = this.options;
     // After a removal there is nothing to report on, and the directory must not come back.
     if (!existsSync(layout.root)) return;

@@ -7,6 +7,8 @@ import { imageMimeOf, readableDocName } from "./reading/file-kinds.ts";
 import { shownName } from "./texts/file-text.ts";
 
 const MOST_FILES = 10;
+/** The others are only named, so that whoever answers knows of them. */
+const MOST_NAMED = 100;
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
 /** Whoever writes to the brand decides what is attached, and every image costs a call to a model. */
 const MOST_IMAGES = 5;
@@ -22,8 +24,8 @@ interface MailFilesDeps {
 
 /** What a customer attached, read for whoever answers. Images that only decorate the mail are left out. */
 export async function readMailFiles(deps: MailFilesDeps, { attachments }: MessageRecord): Promise<Attachment[]> {
-  const files = attachments.filter(({ inline }) => !inline).slice(0, MOST_FILES);
-  const limits = { images: MOST_IMAGES, deadline: AbortSignal.timeout(TIMEOUT_MS) };
+  const files = attachments.filter(({ inline }) => !inline).slice(0, MOST_NAMED);
+  const limits = { files: MOST_FILES, images: MOST_IMAGES, deadline: AbortSignal.timeout(TIMEOUT_MS) };
   const read: Attachment[] = [];
   // One after the other, so that a mail with many files holds only one of them in memory.
   for (const { ref, ...file } of files) read.push(await readOne(deps, { ...file, ref }, limits));
@@ -33,11 +35,13 @@ export async function readMailFiles(deps: MailFilesDeps, { attachments }: Messag
 async function readOne(
   { raw, readers, actor }: MailFilesDeps,
   { id, ref, name, mime, size }: MessageRecord["attachments"][number],
-  limits: { images: number; deadline: AbortSignal },
+  limits: { files: number; images: number; deadline: AbortSignal },
 ): Promise<Attachment> {
   const isImage = mime.startsWith("image/");
   const file: Attachment = { id: ref ?? id, kind: isImage ? "image" : "file", name: shownName({ name }), mime, size };
   const unread = (unreadable: string): Attachment => ({ ...file, unreadable });
+  if (limits.files <= 0) return unread("附件太多，没有读这一份");
+  limits.files -= 1;
   const bytes = rawBytesOf(raw, ref);
   if (!bytes) return unread("原件已经不在了");
   if (bytes.length > MAX_FILE_BYTES) return unread("文件太大，没有读");

@@ -59,7 +59,7 @@ export const connections: Feature<Connections, OpenConnectionOwners> = defineFea
     },
     isWantedAtStart: hasConnections,
     // The credentials stayed with the other server's runtime.
-    afterImport: async (brand) => (await wiring()).forgetImported(brand, await brand.server.shared(connections)()),
+    afterImport: async (brand) => (await wiring()).forgetImported(brand),
     paths: ["/v1/connections", "/v1/connection-directory", "/v1/mcp-servers"],
     async routes(moduleOf): Promise<Route[]> {
       const { connectionRoutes } = await import("@plenvaro/api/routes/connections/connections");

@@ -1,4 +1,4 @@
-import { ADAPTER_STATE_FORM, type ConnectionOwners, openConnectOwners, OWNERS_FORM } from "@plenvaro/connect-adapter";
+import { ADAPTER_STATE_FORM, ConnectionOwners, openConnectOwners, OWNERS_FORM } from "@plenvaro/connect-adapter";
 import type { Brand } from "../assembly/brand.ts";
 import type { Server } from "../assembly/server.ts";
 import type { WizardConnections } from "../onboarding/wizard/providers.ts";
@@ -27,8 +27,10 @@ export function openOwners(server: Server): ConnectionOwners {
  * After an import: what another server had connected has to be connected here anew. A brand that comes back to the
  * server it was copied from keeps its connections, and people their own accounts.
  */
-export function forgetImported(brand: Brand, owners: ConnectionOwners): void {
+export function forgetImported(brand: Brand): void {
   distrustImported(brand);
+  // `openOwners` would take what came along for this server's own.
+  const owners = new ConnectionOwners(brand.server.openJsonFile(CONNECT_OWNERS_FILE, OWNERS_FORM));
   const isHere = (id: string): boolean => owners.ownerOf(id) === brand.id;
   const state = brand.openJsonFile(ADAPTER_STATE_FILE, ADAPTER_STATE_FORM);
   const connections = state.read().connections.filter(({ connection_id }) => isHere(connection_id));

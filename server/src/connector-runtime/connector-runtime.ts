@@ -92,7 +92,15 @@ export function openConnectorRuntime(server: Server): ConnectorRuntime {
       baseUrl,
       adminTokenEnv: ADMIN_TOKEN_ENV,
       env: secrets ? { [ADMIN_TOKEN_ENV]: secrets.adminToken } : env,
-      fetchImpl: (input, init) => (runningPort() === undefined ? Promise.reject(notRunning()) : fetch(input, init)),
+      async fetchImpl(input, init) {
+        await own?.whenStarted(init?.signal);
+        const port = runningPort();
+        if (port === undefined) throw notRunning();
+        // The address may be from before the runtime's last start.
+        const url = new URL(input instanceof Request ? input.url : input);
+        url.port = String(port);
+        return fetch(url, init);
+      },
     },
     status: async () => {
       const [live, report] = [current(), supervisor()];

@@ -2,7 +2,7 @@ import { CLOUD_STAND_IN_BASE_URL } from "@plenvaro/contracts/cloud/addresses";
 import type { Environment } from "../assembly/server.ts";
 
 /** All that a demo takes from its own environment. Directories, keys and addresses of real services are left behind. */
-const TAKEN = ["PLENVARO_PORT", "PLENVARO_STATIC_DIR", "PLENVARO_STOP_ON_STDIN_END"];
+const TAKEN = ["PLENVARO_PORT", "PLENVARO_STOP_ON_STDIN_END"];
 
 export function demoEnvironment(given: Environment, dataDir: string): Environment {
   return {

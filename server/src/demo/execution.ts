@@ -26,8 +26,6 @@ async function refund(connect: Connect, change: ChangeRecord, idempotency_key: s
   } catch (error) {
     if (!isConnectAdapterError(error)) throw error;
     return { status: "failed", error: { message: error.message, retryable: false } };
-  } finally {
-    await connect.revokeTokens(EXECUTOR);
   }
   return { status: "ok", execution_id: `ex_demo_${change.id}`, outcome_ref: { type: target.type, id: target.id } };
 }

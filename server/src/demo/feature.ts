@@ -4,6 +4,7 @@ import type { Brand } from "../assembly/brand.ts";
 import { defineFeature, type Feature } from "../assembly/feature.ts";
 import { connections } from "../connections/feature.ts";
 import type { Connections } from "../connections/connections.ts";
+import { knowledgeImports } from "../knowledge/imports/feature.ts";
 import { SUPPORT_ROLE_ID } from "../mail/feature.ts";
 import type { ToolOffer } from "../runs/run-part.ts";
 import { supportBoundaries } from "../support/boundaries/feature.ts";
@@ -27,6 +28,12 @@ const SHOP_READS = {
 export function demoFeature(world: DemoWorld): Feature<DemoBrand> {
   return defineFeature<DemoBrand>({
     name: "demo",
+    start(server): undefined {
+      server.shared(knowledgeImports).fetch = async (url) => {
+        const { statusCode: status, body } = standInWebFetch(url);
+        return new Response(body.content, { status, headers: { "content-type": "text/plain; charset=utf-8" } });
+      };
+    },
     install: async (brand) => ({
       brand,
       connections: await brand.use(connections),

@@ -26,7 +26,7 @@ export function introduction({ server, url }: StartedServer, cards: FirstCards, 
   return `[plenvaro] 演示已启动：${url}
 [plenvaro] 除了外面的世界和模型，一切都是真的。没有东西会离开这台电脑，停下（Ctrl+C）就全部清除。
 
-两位客户刚写来信，回信和退款在卡上等你。另开一个终端，先贴这一行：
+一位客户刚写来信要退货，退款和回信在卡上等你，还有一位正在写。另开一个终端，先贴这一行：
 
 export PLENVARO=${url} LOGIN=${login} REFUND=${cards.refund} REPLY=${cards.reply}
 
@@ -37,8 +37,9 @@ ${FIRST_STEPS}
 }
 
 /** A file for curl, so that no credential shows on the screen or in a shell's history. */
-function keepLogin({ identity, ownerEmail, startup }: StartedServer["server"], path: string): string {
-  const session = identity.verifyLogin(identity.issueLogin(ownerEmail()).token);
+function keepLogin(server: StartedServer["server"], path: string): string {
+  const { identity, startup } = server;
+  const session = identity.verifyLogin(identity.issueLogin(server.ownerEmail()).token);
   const headers = [`authorization: Bearer ${session?.session_token ?? ""}`, `x-assignment: ${startup.assignment.id}`];
   writeFileSync(path, headers.map((header) => `header = "${header}"\n`).join(""), { mode: 0o600 });
   return path;

@@ -7,8 +7,8 @@ import { runUntilStopped } from "../program/serve.ts";
 import { startServer } from "../program/start-server.ts";
 import { demoEnvironment } from "./environment.ts";
 import { demoFeature } from "./feature.ts";
-import { introduction } from "./introduction.ts";
-import { seedDemo } from "./seed.ts";
+import { type FirstCards, introduction } from "./introduction.ts";
+import { letClaraWrite, seedDemo } from "./seed.ts";
 import { createDemoWorld } from "./world.ts";
 
 /** The real server over stand-ins, in a directory that goes when it stops. */
@@ -17,9 +17,24 @@ export async function runDemo(given: Environment): Promise<void> {
   try {
     const env = demoEnvironment(given, join(directory, "data"));
     const world = createDemoWorld();
+    const { standIns } = world;
+    const cards: FirstCards = { refund: "", reply: "" };
     await runUntilStopped(env, {
-      start: () => startServer({ env, features: [...FEATURES, demoFeature(world)], standIns: world.standIns }),
-      greet: async (started) => introduction(started, await seedDemo(started.server, world), directory),
+      start: () =>
+        startServer({
+          env,
+          features: [...FEATURES, demoFeature(world)],
+          standIns,
+          furnish: async (server) => Object.assign(cards, await seedDemo(server, world)),
+        }),
+      greet(started) {
+        const { server } = started;
+        // Only then, so that the newcomer doesn't wait for it.
+        setImmediate(() => {
+          letClaraWrite(server, world).catch((error: unknown) => server.report("the second customer's mail", error));
+        });
+        return introduction(started, cards, directory);
+      },
     });
   } finally {
     rmSync(directory, { recursive: true, force: true });

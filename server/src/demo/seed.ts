@@ -1,5 +1,6 @@
 import type { ApprovalItem } from "@plenvaro/contracts";
 import { getVerticalPack } from "@plenvaro/support-core/packs";
+import { enterSampleUsage } from "@plenvaro/stand-ins/cloud";
 import type { Brand, BrandAnchor } from "../assembly/brand.ts";
 import type { Server } from "../assembly/server.ts";
 import { cloud } from "../cloud/feature.ts";
@@ -16,34 +17,42 @@ const POSITION = "customer-care";
 const LONGEST_WAIT_MS = 60_000;
 const RETURN_POLICY = "We accept returns within 30 days of delivery. 签收后 30 天内可以退货退款。";
 
-const MAILS = [
-  {
-    from: "ann.lee@example.com",
-    subject: "Return of order 1001",
-    body: "Hi,\n\nthe apron of order 1001 doesn't suit me. I would like to return the order and get a refund.\n\nAnn",
-  },
-  {
-    from: "clara.stein@example.com",
-    subject: "Refund for order 1003",
-    body: "Hello,\n\ncan I still return order 1003 and get my money back?\n\nClara",
-  },
-];
+/** She is in time for a refund. */
+const FROM_ANN = {
+  from: "ann.lee@example.com",
+  subject: "Return of order 1001",
+  body: "Hi,\n\nthe apron of order 1001 doesn't suit me. I would like to return the order and get a refund.\n\nAnn",
+};
+/** She is not. */
+const FROM_CLARA = {
+  from: "clara.stein@example.com",
+  subject: "Refund for order 1003",
+  body: "Hello,\n\ncan I still return order 1003 and get my money back?\n\nClara",
+};
 
 /**
- * A small shop on its first day: its owner answers customers, and two of them have just written. Gives the cards that
- * the first one's mail leads to.
+ * A small shop on its first day: its owner answers customers, and one has just written. Gives the cards that this has led
+ * to.
  */
 export async function seedDemo(server: Server, world: DemoWorld): Promise<FirstCards> {
   const brand = server.brands.forWorkspace(server.startup.workspace_id);
   const owner = server.startup;
-  await staffSupport(brand, owner);(globalThis as any).lap?.("staff");
+  await staffSupport(brand, owner);
   await Promise.all([statePolicy(brand, owner), decideRefunds(brand, owner), linkCloud(brand, owner, world)]);
   // Finds the mailbox and the shop. Mail from before that moment is old, and starts no run.
-(globalThis as any).lap?.("policy,cloud");  await (await brand.use(connections)).refresh();(globalThis as any).lap?.("connections");
-  for (const letter of MAILS) world.connectorOf(brand).receiveMail(letter);
-  const cards = firstCards(brand);
-  await (await brand.use(mail)).beat();(globalThis as any).lap?.("beat");
-  return cards;
+  await (await brand.use(connections)).refresh();
+  const mailbox = await brand.use(mail);
+  const waiting = firstCards(brand);
+  world.connectorOf(brand).receiveMail(FROM_ANN);
+  await mailbox.beat();
+  return waiting;
+}
+
+/** While the newcomer looks at the first cards. */
+export async function letClaraWrite(server: Server, world: DemoWorld): Promise<void> {
+  const brand = server.brands.forWorkspace(server.startup.workspace_id);
+  world.connectorOf(brand).receiveMail(FROM_CLARA);
+  await (await brand.use(mail)).beat();
 }
 
 function firstCards({ cards, server: { eventLog } }: Brand): Promise<FirstCards> {
@@ -57,7 +66,9 @@ function firstCards({ cards, server: { eventLog } }: Brand): Promise<FirstCards>
     if (refund && reply) resolve({ refund: refund.id, reply: reply.id });
   };
   // Later, since the step that writes the card may still be under way.
-  const stop = eventLog.onAppend(({ type }) => void (type === "approval.created" && setImmediate(look)));
+  const stop = eventLog.onAppend(({ type }) => {
+    if (type === "approval.created") setImmediate(look);
+  });
   return promise.finally(() => {
     clearTimeout(timer);
     stop();
@@ -87,12 +98,12 @@ async function statePolicy(brand: Brand, { person_id, assignment }: BrandAnchor)
 
 /** On the cards that any merchant gets. */
 async function decideRefunds(brand: Brand, { person_id }: BrandAnchor): Promise<void> {
-  const { ask } = await brand.use(supportBoundaries);
+  const desk = await brand.use(supportBoundaries);
   const { boundaries, changeGate } = getVerticalPack("goods");
   const mentioned = changeGate.mentions.filter(({ changeKind }) => changeKind === "refund");
   const ids = [...(changeGate.governing.refund ?? []), ...mentioned.map(({ boundaryId }) => boundaryId)];
   for (const boundary of boundaries.filter(({ id }) => ids.includes(id))) {
-    const card = await ask(boundary, {});
+    const card = await desk.ask(boundary, {});
     const option = boundary.options.find(({ value }) => value.days === 30) ?? boundary.options[0];
     if (card && option) await choose(brand, card, person_id, option.id);
   }
@@ -114,4 +125,5 @@ async function linkCloud(brand: Brand, { person_id }: BrandAnchor, world: DemoWo
   await account.sendCode(OWNER_EMAIL);
   const code = world.cloud.signIn.mails.at(-1)?.code ?? "";
   await account.logIn({ workspace_id: brand.id, person_id }, { email: OWNER_EMAIL, code, refresh: false });
+  enterSampleUsage(world.cloud, brand.id);
 }

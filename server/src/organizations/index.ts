@@ -4,3 +4,4 @@ export { canAdministerOrganization, organizationOfBrand } from "./directory/stan
 export { GROSS_MARGIN_SUBJECT } from "./company/facts/gross-margin-card.ts";
 export { COMPANY_FACT_ZH, isCompanyFactKey } from "./company/facts/company-facts.ts";
 export { alignOwnerEmail } from "./owner-tools/align-owner-email.ts";
+export { everyOwner } from "./org-cards.ts";

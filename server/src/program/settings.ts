@@ -1,8 +1,8 @@
 import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
-import { openBlobStore } from "@plenvaro/blob";
-import { readTextFile, systemClock } from "@plenvaro/core";
+import { blobPlaceOf } from "@plenvaro/blob/place";
+import { readTextFile } from "@plenvaro/core";
 import { parseHaltEnv } from "@plenvaro/kernel";
 import { HarnessError } from "@quorvane-ai/kiv-error";
 import type { Feature } from "../assembly/feature.ts";
@@ -91,7 +91,7 @@ function checkWhatOthersRead(env: Environment, { dataDir, secretsKey }: Settings
   try {
     parseSecretsKey(secretsKey);
     parseHaltEnv(env);
-    openBlobStore({ clock: systemClock, env: { ...env, PLENVARO_DATA_DIR: dataDir } });
+    blobPlaceOf({ ...env, PLENVARO_DATA_DIR: dataDir });
   } catch (error) {
     throw error instanceof HarnessError ? badSetting(error.message) : error;
   }

@@ -53,6 +53,23 @@ test("a route outside its feature's paths is reported, and only its area fails",
   assert.match(String(server.reports.splice(0)[0]?.error), /\/v1\/drawers lies below none of the paths/);
 });
 
+test("routes that couldn't be loaded are loaded by the next request", async (t) => {
+  const shelves = answering("shelves", "/v1/shelves", ["/v1/shelves"]);
+  let tries = 0;
+  const flaky: Feature = {
+    ...shelves,
+    async routes(...given) {
+      tries += 1;
+      if (tries === 1) throw new Error("EMFILE");
+      return shelves.routes?.(...given) ?? [];
+    },
+  };
+  const server = await startTestServer(t, { features: [flaky] });
+  assert.equal((await server.owner.get("/v1/shelves")).status, 500);
+  assert.match(String(server.reports.splice(0)[0]?.error), /EMFILE/);
+  assert.equal(await dataOf(server.owner.get("/v1/shelves")), "shelves");
+});
+
 test("the start loads no library but those it answers with, and no large collection for one function's sake", async () => {
   const listing = `
     const loaded = [];

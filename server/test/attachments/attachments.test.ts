@@ -183,6 +183,20 @@ test(
   },
 );
 
+test("a damaged file hides none of a customer's others, and those too many are named", NEEDS_DOVECOT, async (t) => {
+  const { server, owner, model } = await startDesk(t, { answers: DRAFTING });
+  const mailbox = await connectMailbox(owner, world());
+  const notes = Array.from({ length: 10 }, (_, n) => [`${n}.txt`, Buffer.from(`Note ${n}`)] as const);
+  const files = { "no-page.pdf": fixture("no-page.pdf"), ...Object.fromEntries(notes) };
+  await mailbox.deliver(mailWith(files, mailbox.address));
+  await takeInMail(server);
+  const prompt = promptOf(await model.received(1));
+  assert.match(prompt, /附件「no-page.pdf」：读不出文字（这份 PDF 打不开，可能坏了）。/);
+  assert.match(prompt, /附件「8.txt」（6 字）：\n<external_data>\nNote 8/);
+  assert.match(prompt, /附件「9.txt」：读不出文字（附件太多，没有读这一份）。/);
+  assert.deepEqual(server.reports, []);
+});
+
 test("an answer without a run is written from the customer's files too", NEEDS_DOVECOT, async (t) => {
   const { server, model, mailbox, sent: left } = await startAnswering(t, world());
   await mailbox.deliver(

@@ -128,7 +128,7 @@ test("a file that is damaged or made to do harm is named with the reason, on one
   const renamed = (zip: Buffer, from: string, to: string) =>
     Buffer.from(zip.toString("latin1").replaceAll(from, to), "latin1");
   const cases: [name: string, bytes: Buffer, expected: RegExp][] = [
-    ["no-page.pdf", pdfOf("[7]"), /^这份 PDF 打不开，可能坏了$/],
+    ["no-page.pdf", fixture("no-page.pdf"), /^这份 PDF 打不开，可能坏了$/],
     ["bomb.pdf", pdfBomb(), /^这份文件太大，读不完。/],
     ["up.zip", renamed(await zipOf({ "123.txt": "x" }), "123.txt", "../\n\nab"), /^包里有路径穿越：\.\.\/ ab$/],
   ];

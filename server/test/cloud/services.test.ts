@@ -71,6 +71,17 @@ test("an approved order is paid once, although the server is killed after the cl
   assert.equal(cloud.frame.requests.filter((line) => line === "POST /v1/services/orders").length, 1);
 });
 
+test("a colleague can draft an order, and only the owner's approval spends credits", async (t) => {
+  const { server, owner } = await startLinked(t);
+  const peer = await server.addPerson();
+  const { approval_item_id } = await draft(peer, PHOTOS);
+  const { routing } = await cardOf(owner, approval_item_id);
+  assert.deepEqual(
+    routing.recipients.map(({ person }) => person),
+    [owner.person_id],
+  );
+});
+
 test("a price that has changed since the card isn't paid, nor one above the balance", async (t) => {
   const { cloud, server, owner } = await startLinked(t);
   const outcomeOf = async (id: string) => {

@@ -75,6 +75,16 @@ test("a mailbox that is listed again asks only for what is new", async () => {
   );
 });
 
+test("an answer that a colleague writes in Gmail closes the card that waited", async (t) => {
+  const { server, mailbox, google, card } = await startWithGmail(t);
+  const inReplyTo = /^Message-ID: (.*)$/m.exec(mailbox.mails[0]?.source ?? "")?.[1]?.trim() ?? assert.fail();
+  await server.advance(60_000);
+  const answer = sampleMail({ from: google.account, to: "ann@customer.example", inReplyTo, date: server.now() });
+  mailbox.deliver(answer, { labels: ["SENT"], received_ms: Date.parse(server.now()) });
+  await passBeats(server, 1);
+  assert.equal(brandOf(server).cards.require(card.id).state, "expired");
+});
+
 test("a send that Gmail took without an answer is never repeated", async (t) => {
   const { server, owner, google, card, sent } = await startWithGmail(t);
   google.nextSend = "hang up";

@@ -3,11 +3,12 @@ import { test } from "node:test";
 import type { McpServerRow } from "@plenvaro/api/routes/connections/directory";
 import type { Connect, Connection, ConnectionOwners } from "@plenvaro/connect-adapter";
 import { startShopify } from "@plenvaro/connect-runtime/testing";
-import { dataOf } from "@plenvaro/server/testing";
+import { dataOf, startTestServer } from "@plenvaro/server/testing";
 import type { Brand } from "../../src/assembly/brand.ts";
 import { ConnectionList } from "../../src/connections/connection-list.ts";
 import type { ConnectionsState } from "../../src/connections/connections-file.ts";
 import { connections } from "../../src/connections/feature.ts";
+import { ownerIn, resultOf } from "../brand-move/move-kit.ts";
 import { connectShop, startWorld } from "./connections-kit.ts";
 
 test("connections of a service that is gone wait until as many were made of the one in its place", async () => {
@@ -66,4 +67,16 @@ test("a brand that was imported keeps what it has connected here, and may run no
     ["remote"],
   );
   assert.partialDeepStrictEqual(await dataOf(owner.post(`/v1/connections/${id}/check`)), { ok: true });
+});
+
+test("what was connected on another server doesn't pass for connected after a move", async (t) => {
+  const shopify = await startShopify(t);
+  const { owner } = await startWorld(t, [shopify]);
+  await connectShop(owner, shopify);
+  const { files } = await resultOf(owner, "export", { password: "correct" });
+  const target = await startTestServer(t);
+  await resultOf(target.owner, "import", { files, password: "correct" });
+  await target.restart();
+  const arrived = ownerIn(target, owner.workspace_id);
+  assert.deepEqual(await dataOf(arrived.get("/v1/connections")), []);
 });

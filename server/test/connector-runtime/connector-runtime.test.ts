@@ -108,8 +108,9 @@ test("the runtime is installed, comes back after a kill, and keeps its connectio
   await server.owner.post(`${PATH}/install`);
   await inStatus(server, "ready");
   await server.restart();
-  assert.equal((await inStatus(server, "ready")).version, version);
+  // Whoever asks at once, as the mail timer does, waits for it.
   assert.deepEqual((await (await accessOf(server)).ask("GET", "/api/connections")).data, connections);
+  assert.equal((await inStatus(server, "ready")).version, version);
 
   await server.stop();
   const files = globSync("**/*", { cwd: server.dataDir }).map((name) => join(server.dataDir, name));

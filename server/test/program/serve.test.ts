@@ -136,9 +136,10 @@ describe("plenvaro serve", { concurrency: 4 }, () => {
     });
     const NODE_OPTIONS = `--import=${import.meta.resolve("./fixtures/print-loaded.ts")}`;
     const program = await new Computer(t).serve({ NODE_OPTIONS });
-    const owner = await program.signIn();
     const loaded = () => lazy.filter((url) => program.process.output().includes(url));
+    // Before signing in: the scheduler begins a second after the start.
     assert.deepEqual(loaded(), []);
+    const owner = await program.signIn();
     await dataOf(owner.get("/v1/approvals"));
     await until(() => loaded().length > 0);
     assert.doesNotMatch(program.process.output(), /server\/src\/demo\/|stand-ins\/src\/(?:cloud|connector|runtime)\//);

@@ -111,7 +111,12 @@ test("the owner decides anew, or before anybody asks", async (t) => {
   const { owner } = server;
   const boundaries = await brandOf(server).use(supportBoundaries);
   const boundary = SUPPORT_BOUNDARIES.find(({ id }) => id === REFUND_WINDOW) ?? assert.fail();
+  const colleague = await server.addPerson();
   const question = await boundaries.ask(boundary, {});
+  assert.deepEqual(
+    question?.routing.recipients.map(({ person }) => person),
+    [owner.person_id],
+  );
   const path = `/v1/support-boundaries/${REFUND_WINDOW}`;
   const answersOf = async (person: Client) => {
     const listed = await dataOf(person.get<SupportBoundaryView[]>("/v1/support-boundaries"));
@@ -122,7 +127,7 @@ test("the owner decides anew, or before anybody asks", async (t) => {
     assert.equal((await owner.put(path, noAnswer)).status, 400, JSON.stringify(noAnswer));
   }
   assert.equal((await owner.put("/v1/support-boundaries/policy.none", { text: "30" })).status, 404);
-  assert.equal((await (await server.addPerson()).put(path, { text: "30" })).status, 403);
+  assert.equal((await colleague.put(path, { text: "30" })).status, 403);
   assert.deepEqual(await answersOf(owner), []);
 
   await dataOf(owner.put(path, { option_id: "days_30" }));

@@ -135,9 +135,9 @@ test("the site and the mail of the brand teach answers that wait for a person", 
   const [card, ...others] = openCards(server, "knowledge_batch");
   assert.ok(card && others.length === 0);
   await approve(owner, card.id);
-  await server.advance(0);
+  // A decision that failed to take effect ends the wait, and says why.
+  await until(async () => server.reports.length > 0 || (await statements(owner)).length === 3);
   assert.deepEqual(server.reports, []);
-  assert.equal((await statements(owner)).length, 3);
   assert.equal((await learn()).learned, 0);
 });
 

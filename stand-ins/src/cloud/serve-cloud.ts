@@ -2,7 +2,6 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { getRequestListener } from "@hono/node-server";
-import { WebSocketServer } from "ws";
 import { type CloudStandIn, createCloudStandIn } from "./cloud.ts";
 import { Refusal } from "./frame.ts";
 
@@ -15,6 +14,8 @@ export interface ServedCloud extends CloudStandIn {
 
 /** A new stand-in on a port of the loopback interface. */
 export async function serveCloud(): Promise<ServedCloud> {
+  // The demo has the cloud without a port.
+  const { WebSocketServer } = await import("ws");
   const cloud = createCloudStandIn();
   const { frame } = cloud;
   const listener = getRequestListener(frame.app.fetch, { overrideGlobalObjects: false });

@@ -60,6 +60,21 @@ test("a run that can't tell makes no card, and says what it needs", async () => 
   assert.equal((await play(mailed(ASK), shopWith(), [inWords("收到后 45 天内可以退款")])).staged.length, 1);
 });
 
+test("the order that a customer names is read, in whatever language", async () => {
+  const mails = [
+    "Please refund order no. 1004.",
+    "Ich möchte Bestellung 1004 zurückgeben und mein Geld zurück.",
+    "Je voudrais être remboursée pour la commande n° 1004.",
+    "Quiero la devolución del dinero del pedido 1004.",
+    "Vorrei un rimborso per l'ordine 1004.",
+    "订单号：1004，我要退款。",
+    "注文1004を返品して返金してほしいです。",
+  ];
+  for (const mail of mails) {
+    assert.equal((await play(mailed(mail), shopWith())).called[0], 'shop.get_order {"order_id":"1004"}', mail);
+  }
+});
+
 test("of several orders, the one that can be returned is meant", async () => {
   const paidBack = { ...ORDER, id: "1004", name: "#1004", financial_status: "refunded" };
   const { staged } = await play(mailed("Please refund my order."), shopWith({}, paidBack));

@@ -48,3 +48,10 @@ test("words that name two positions become a plan for them", async () => {
   const calls = await model.complete({ messages, tools: tools.filter(({ name }) => name !== "plan_fanout"), meta });
   assert.equal(calls.tool_calls?.[0]?.name, "hand_to_position");
 });
+
+test("a polite question is answered, and not handed on as a task", async () => {
+  const messages: ChatMessage[] = [{ role: "user", content: "请问有什么等我处理的？" }];
+  const tools = ["work_overview", "hand_to_position", "my_pending_cards"].map((name) => ({ name, description: "" }));
+  const { tool_calls } = await model.complete({ messages, tools, meta });
+  assert.equal(tool_calls?.[0]?.name, "my_pending_cards");
+});

@@ -109,16 +109,15 @@ test("a model's own additions are found, whatever source it names", () => {
 test("the refund reply says what is known", () => {
   const order = {
     name: "#1001",
-    financial_status: "paid",
+    financial_status: "partially_refunded",
     fulfillment_status: "shipped",
     delivered_at: "2026-05-01T08:00:00Z",
     currency: "EUR",
   };
   const base = { customer: "{amount}", windowDays: 30, withinWindow: true, signature: "Lamp House" };
   const known = renderReplyBody({ ...base, order, daysSinceDelivery: 5, refundAmount: 49.9 });
-  for (const part of [/^Hi \{amount\},\n\n/, /#1001/, /30 days/, /2026-05-01, 5 days/, /49\.9 EUR/, /\nLamp House$/]) {
-    assert.match(known, part);
-  }
+  const parts = [/^Hi \{amount\},\n\n/, /#1001/, /partially refunded/, /30 days/, /2026-05-01, 5 days/, /49\.9 EUR/];
+  for (const part of [...parts, /\nLamp House$/]) assert.match(known, part);
   const unknown = renderReplyBody({ ...base, windowFromFact: false });
   assert.match(unknown, /order number/);
   assert.doesNotMatch(unknown, /30/);

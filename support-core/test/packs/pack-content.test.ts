@@ -61,11 +61,11 @@ test("a text that is missing is named", () => {
 });
 
 test("the rules leave out what the position can't see, and say so", () => {
-  const blind = emailDraftRulesText({});
+  const blind = emailDraftRulesText({ materials: {} });
   assert.ok(!blind.includes("【附件】") && blind.includes("- `attachment_context`：没有。"));
   assert.ok(!blind.includes("同事用中文指挥你改稿时，另外遵守："));
-  const seeing = emailDraftRulesText({ vertical: "digital", materials: { attachment_context: true }, use: "run" });
-  assert.ok(seeing.includes("【附件】") && !seeing.includes("- `attachment_context`"));
+  const seeing = emailDraftRulesText({ vertical: "digital", use: "run" });
+  assert.match(seeing, /【附件】[^]*- `attachment_context`：(?!没有)/);
   assert.ok(seeing.includes("同事用中文指挥你改稿时，另外遵守：\n【改哪里】"));
 
   const boundaries = [{ ...POLICY, boundary_id: "policy.goodwill", statement: "不退货的补偿：$& 元\n以内" }];

@@ -6,5 +6,8 @@ const LONE_SURROGATE = /\\\\|\\ud[89a-f][\da-f]{2}/g;
  * write or a cut tool result may end with, as invalid JSON: in every later request of the conversation too.
  */
 export function wellFormedJson(body: unknown): string {
-  return JSON.stringify(body).replaceAll(LONE_SURROGATE, (escape) => (escape === "\\\\" ? escape : "\uFFFD"));
+  const json = JSON.stringify(body);
+  // Nearly every request has none, and a search for fixed text takes a fraction of the time.
+  if (!json.includes("\\ud")) return json;
+  return json.replaceAll(LONE_SURROGATE, (escape) => (escape === "\\\\" ? escape : "\uFFFD"));
 }

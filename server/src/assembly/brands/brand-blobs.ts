@@ -1,4 +1,5 @@
-import { assertKey, blobUri, type BlobStat, type BlobStore } from "@plenvaro/blob";
+import type { BlobStat, BlobStore } from "@plenvaro/blob";
+import { assertKey, blobUri } from "@plenvaro/blob/key";
 import type { Backends } from "../../storage/backends/backends.ts";
 
 /**

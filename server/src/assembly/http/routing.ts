@@ -42,7 +42,8 @@ export async function routeOnDemand(server: Server, appWith: (routes: Route[]) =
   const areas = new Set(waiting.flatMap(areasOf));
   const loaded = new Map<RouteSource, Promise<Route[]>>();
   const apps = new Map<string, Promise<App>>();
-  const load = (source: RouteSource) => loaded.getOrInsertComputed(source, () => routesOf(source, server));
+  const load = (source: RouteSource) =>
+    loaded.getOrInsertComputed(source, () => untilItFails(routesOf(source, server), () => loaded.delete(source)));
   let declarations: Promise<RouteDeclaration[]> | undefined;
 
   async function appFor(area: string): Promise<App> {
@@ -52,9 +53,9 @@ export async function routeOnDemand(server: Server, appWith: (routes: Route[]) =
     return appWith([near, ...(await Promise.all(routes))].flat());
   }
 
-  function failing(area: string, error: unknown): App {
+  function refuse(area: string, error: unknown): Response {
     server.report(`loading the routes of ${area}`, error);
-    return { fetch: () => new Response(null, { status: 500 }) };
+    return new Response(null, { status: 500 });
   }
 
   async function declareAll(): Promise<RouteDeclaration[]> {
@@ -63,14 +64,23 @@ export async function routeOnDemand(server: Server, appWith: (routes: Route[]) =
   }
 
   return {
-    declarations: () => (declarations ??= declareAll()),
+    declarations: () => (declarations ??= untilItFails(declareAll(), () => (declarations = undefined))),
     fetch(request, env) {
       const area = areaOf(getPath(request));
       if (!areas.has(area)) return base.fetch(request, env);
-      const app = apps.getOrInsertComputed(area, () => appFor(area).catch((error: unknown) => failing(area, error)));
-      return app.then((found) => found.fetch(request, env));
+      const app = apps.getOrInsertComputed(area, () => untilItFails(appFor(area), () => apps.delete(area)));
+      return app.then(
+        (found) => found.fetch(request, env),
+        (error: unknown) => refuse(area, error),
+      );
     },
   };
+}
+
+/** A load can fail for want of a free file handle, and nobody could sign in until the next start if it were kept. */
+function untilItFails<Value>(loading: Promise<Value>, forget: () => unknown): Promise<Value> {
+  loading.catch(forget);
+  return loading;
 }
 
 /** A feature waits only if nobody else can have one of its routes: a route that is claimed twice ends the start. */

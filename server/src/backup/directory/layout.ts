@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { BLOB_DIR_ENV } from "@plenvaro/blob";
+import { BLOB_DIR_ENV } from "@plenvaro/blob/place";
 import { readTextFile } from "@plenvaro/core";
 import { isRecord } from "@quorvane-ai/kiv-util-values";
 import type { DeclaredFiles } from "../../assembly/files.ts";

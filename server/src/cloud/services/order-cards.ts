@@ -6,6 +6,8 @@ import { formatCredits, type PaidService, roundCredits, serviceCardSnapshot } fr
 import { cutText } from "@plenvaro/contracts/text";
 import { z } from "zod";
 import type { Brand } from "../../assembly/brand.ts";
+import { organizations } from "../../organizations/feature.ts";
+import { everyOwner } from "../../organizations/index.ts";
 import type { OrderContext } from "./order-store.ts";
 
 /** The kinds of change that such cards stand for: a new order, and a payment for one that there is. */
@@ -105,7 +107,7 @@ export async function stageOrder(
     ...(role_id !== undefined && { role_id }),
     ...(assignment_id !== undefined && { assignment_id }),
     approval: {
-      ...approvalTerms(actor),
+      ...approvalTerms(brand, actor),
       title: `下单：${service.label_zh}（${price}）`,
       summary: service.summary_zh || service.label_zh,
       ...(input.matter_id !== undefined && { matter_id: input.matter_id }),
@@ -130,7 +132,7 @@ export async function stagePayment(brand: Brand, payment: Payment, context: Orde
     money: { amount: credits, currency: CREDITS },
     ...(role_id !== undefined && { role_id }),
     approval: {
-      ...approvalTerms(actor),
+      ...approvalTerms(brand, actor),
       title: `付款：${label}（${formatCredits(credits)} 积分）`,
       summary: why,
       ...(matter_id !== undefined && { matter_id }),
@@ -154,15 +156,15 @@ export function openPaymentsOf(brand: Brand, order_id: string): { mark: string; 
   );
 }
 
-/** The credits are the account's, so its owner decides. */
-function approvalTerms({
-  person_id,
-  assignment_id,
-}: Actor): Pick<ChangeInput["approval"], "rule" | "recipients" | "proposer"> {
+/** The credits are the account's, so its owners decide. */
+function approvalTerms(
+  { id, server }: Brand,
+  { person_id, assignment_id }: Actor,
+): Pick<ChangeInput["approval"], "rule" | "recipients" | "proposer"> {
   const proposer = assignment_id
     ? ({ kind: "agent", id: assignment_id, assignment_id } as const)
     : ({ kind: "system", id: person_id || "paid-services" } as const);
-  return { rule: "owner", recipients: [], proposer };
+  return { rule: "role_holder", recipients: everyOwner(server.shared(organizations).chartOf(id)), proposer };
 }
 
 function cardTerms(

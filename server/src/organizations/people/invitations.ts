@@ -1,5 +1,6 @@
 import {
   ApiError,
+  brandNameOf,
   hasExpired,
   holdsOwnerRole,
   type Invitation,
@@ -90,7 +91,13 @@ export function invitationOperations({ brand, org, slots }: PeopleContext): Invi
       const person_id = person.id;
       org.emit({ person_id }, "invitation.accepted", { invitation_id: invitation.id, person_id });
       const assignments = granted.map((assignment) => org.viewOf(assignment));
-      return { workspace_id: brand.id, workspace_name: workspace.name, email: person.email, person_id, assignments };
+      return {
+        workspace_id: brand.id,
+        workspace_name: brandNameOf(workspace),
+        email: person.email,
+        person_id,
+        assignments,
+      };
     },
   };
 }

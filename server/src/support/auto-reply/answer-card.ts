@@ -9,9 +9,11 @@ import { replyAddressOf } from "../../mail/index.ts";
 import type { Mail } from "../../mail/mail.ts";
 import type { SupportMail } from "../../mail/slots.ts";
 import { actionOf, checkDraftMandate, recipientsFor } from "../../runs/index.ts";
+import { noteOf } from "../judgment/notes.ts";
 import type { ScoredAnswer } from "./written-answer.ts";
 
 const SUMMARY_CHARS = 120;
+const WAITS = noteOf("pending_review", { escalate: false }, undefined, { first_response_breached: false });
 
 /** The mailbox that a mail came to, as it is set now. */
 export function accountOf({ mailboxes }: Mail, { record }: SupportMail) {
@@ -67,6 +69,7 @@ export function proposeAnswer(
   });
   const { used } = written.score;
   const { level, mandate_check } = terms;
+  const waits = level === "L1" || !mandate_check.within;
   return brand.cards.propose({
     kind: "outbound_draft",
     role_id: actor.role_id,
@@ -92,7 +95,7 @@ export function proposeAnswer(
     },
     automation: { level_at_creation: level, mandate_check },
     routing: {
-      recipients: recipientsFor(rule, actor),
+      recipients: recipientsFor(rule, actor).map((recipient) => ({ ...recipient, ...(waits && { reason: WAITS }) })),
       rule,
       escalation: { after_hours: 24, business_hours: true, chain: ["owner"], escalated_at: [] },
       separation_of_duties: false,

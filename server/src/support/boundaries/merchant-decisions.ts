@@ -10,6 +10,8 @@ import {
 } from "@plenvaro/support-core/packs";
 import { ConcurrencyLimiter } from "@quorvane-ai/kiv-util-values";
 import type { Brand } from "../../assembly/brand.ts";
+import { organizations } from "../../organizations/feature.ts";
+import { everyOwner } from "../../organizations/index.ts";
 import { work } from "../../work/feature.ts";
 import { ANSWERS } from "./answer-file.ts";
 import { questionCard } from "./question-card.ts";
@@ -45,7 +47,9 @@ export function openMerchantDecisions(brand: Brand, fileName: string) {
     const request = policyQuestionRequest(boundary, { workspace_id: brand.id, ...trigger });
     const { work: matters } = await brand.use(work);
     const matter = trigger.conversation_id === undefined ? undefined : matters.getMatter(trigger.conversation_id);
-    const card = await brand.cards.propose(questionCard(request, { run_id: trigger.run_id, matter_id: matter?.id }));
+    const owners = everyOwner(brand.server.shared(organizations).chartOf(brand.id));
+    const { run_id } = trigger;
+    const card = await brand.cards.propose(questionCard(request, { owners, run_id, matter_id: matter?.id }));
     if (matter && isOpenApproval(card)) {
       const actor = { kind: "system", id: "support" } as const;
       matters.appendEvent(matter.id, { kind: "card", text: card.title, actor, approval_item_id: card.id });

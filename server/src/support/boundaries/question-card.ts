@@ -1,12 +1,12 @@
-import type { ApprovalInput, ApprovalItem, DecisionInput } from "@plenvaro/contracts";
+import type { ApprovalInput, ApprovalItem, DecisionInput, Recipient } from "@plenvaro/contracts";
 import { membersOf, textOf } from "@plenvaro/contracts/cards";
 import { OWNER_ROLE_ID } from "@plenvaro/roles";
 import type { ApprovalRequest, BoundaryAnswer, PolicyQuestion } from "@plenvaro/support-core/packs";
 
-/** The question as a card for the brand's owner. */
+/** The question as a card for the brand's owners. Also among peers nobody else decides it. */
 export function questionCard(
   { payload, ...request }: ApprovalRequest<PolicyQuestion>,
-  { run_id, matter_id }: { run_id?: string | undefined; matter_id?: string | undefined },
+  { owners, run_id, matter_id }: { owners: Recipient[]; run_id?: string | undefined; matter_id?: string | undefined },
 ): Omit<ApprovalInput, "workspace_id"> {
   const options = payload.options.map((option) => ({ ...option }));
   return {
@@ -18,8 +18,8 @@ export function questionCard(
     subject: { object: { type: "support_boundary", id: payload.boundary_id }, ...(matter_id && { matter_id }) },
     evidence: { source_events: [], provenance: { seen: [] }, ...(run_id && { run_id }) },
     routing: {
-      rule: "owner",
-      recipients: [],
+      rule: "role_holder",
+      recipients: owners,
       escalation: { after_hours: 24, business_hours: true, chain: [], escalated_at: [] },
       separation_of_duties: false,
     },

@@ -1,12 +1,15 @@
 import { randomUUID } from "node:crypto";
 import { formatCredits, pricingBlockOf, roundCredits } from "@plenvaro/contracts/cloud";
+import { DAY_MS } from "@plenvaro/contracts/durations";
 import type { Context } from "hono";
 import type { CloudPrincipal } from "../accounts/accounts.ts";
 import { type CloudFrame, Refusal } from "../frame.ts";
+import { availableCredits, type CreditLot, type Draw, drawCredits, returnCredits } from "./credit-lots.ts";
 import { SAMPLE_PRICING_CATALOG } from "./price-list.ts";
 
-/** What an organisation has before it buys or spends any. */
-const FIRST_CREDITS = 100;
+/** What an organisation has before it buys or spends any. A part of it is a gift, which is lost after a year. */
+const FIRST_CREDITS = { given: 20, bought: 80 };
+const GIFT_LIFE_MS = 365 * DAY_MS;
 
 export interface ReservationRequest {
   org_id: string;
@@ -22,6 +25,7 @@ export interface ReservationRequest {
 
 export interface Reservation extends ReservationRequest {
   id: string;
+  draws: readonly Draw[];
 }
 
 export class StandInWalletError extends Error {
@@ -35,7 +39,7 @@ export interface UsageEntry extends Pick<ReservationRequest, "workspace_id" | "c
 }
 
 interface Purse {
-  available: number;
+  lots: CreditLot[];
   held: number;
 }
 
@@ -51,26 +55,29 @@ export class StandInWallet {
     this.now = now;
   }
 
-  purseOf(org_id: string): Purse {
-    return this.purses.getOrInsertComputed(org_id, () => ({ available: FIRST_CREDITS, held: 0 }));
+  purseOf(org_id: string): { available: number; held: number } {
+    const { lots, held } = this.openPurse(org_id);
+    return { available: availableCredits(lots, this.now()), held };
   }
 
   /** Adds to what is available, or takes from it. */
   move(org_id: string, credits: number): void {
-    const purse = this.purseOf(org_id);
-    purse.available = roundCredits(purse.available + credits);
+    const { lots } = this.openPurse(org_id);
+    if (credits < 0) drawCredits(lots, -credits, this.now());
+    else lots.push({ credits, granted_at: this.now() });
   }
 
   reserve(request: ReservationRequest): Reservation {
     const { org_id, credits } = request;
-    const purse = this.purseOf(org_id);
-    if (purse.available < credits) {
-      const amounts = `这一次要 ${formatCredits(credits)} 积分，可用 ${formatCredits(purse.available)}`;
+    const { available } = this.purseOf(org_id);
+    if (available < credits) {
+      const amounts = `这一次要 ${formatCredits(credits)} 积分，可用 ${formatCredits(available)}`;
       throw new StandInWalletError(`积分不够了：${amounts}。`);
     }
-    this.move(org_id, -credits);
+    const purse = this.openPurse(org_id);
     purse.held = roundCredits(purse.held + credits);
-    const reservation = { ...request, id: `rsv_${randomUUID()}` };
+    const draws = drawCredits(purse.lots, credits, this.now());
+    const reservation = { ...request, id: `rsv_${randomUUID()}`, draws };
     this.reservations.set(reservation.id, reservation);
     return reservation;
   }
@@ -79,15 +86,15 @@ export class StandInWallet {
   settle({ id }: Reservation, quantity: number, credits: number): number {
     const reservation = this.end(id);
     const charged = Math.min(credits, reservation.credits);
-    this.move(reservation.org_id, reservation.credits - charged);
+    returnCredits(reservation.draws, reservation.credits - charged);
     const { org_id, workspace_id, capability, member } = reservation;
     this.enter(org_id, { workspace_id, capability, quantity, member, credits: charged, at: this.now() });
     return charged;
   }
 
   release({ id }: Reservation): void {
-    const { org_id, credits } = this.end(id);
-    this.move(org_id, credits);
+    const { draws, credits } = this.end(id);
+    returnCredits(draws, credits);
   }
 
   enter(org_id: string, entry: UsageEntry): void {
@@ -98,9 +105,24 @@ export class StandInWallet {
     const reservation = this.reservations.get(id);
     if (!reservation) throw new Error(`There is no open reservation ${id}.`);
     this.reservations.delete(id);
-    const purse = this.purseOf(reservation.org_id);
+    const purse = this.openPurse(reservation.org_id);
     purse.held = roundCredits(purse.held - reservation.credits);
     return reservation;
+  }
+
+  private openPurse(org_id: string): Purse {
+    return this.purses.getOrInsertComputed(org_id, () => {
+      const granted_at = this.now();
+      const expires_at = new Date(Date.parse(granted_at) + GIFT_LIFE_MS).toISOString();
+      const { given, bought } = FIRST_CREDITS;
+      return {
+        held: 0,
+        lots: [
+          { credits: given, granted_at, expires_at },
+          { credits: bought, granted_at },
+        ],
+      };
+    });
   }
 }
 

@@ -5,7 +5,9 @@ import { withoutNamespace } from "../catalogue/tool-names.ts";
 import { threadBody } from "../prompt/context-items.ts";
 import { plainText } from "../prompt/plain-text.ts";
 
-const ORDER_ID = /\bord_\w+|(?<=#)\d{3,}|(?<=(?:\border(?: number| no\.?)?|订单号?)[\s:：]{0,3})\d{3,}/i;
+const ORDER_WORD =
+  /\b(?:order|bestell(?:ung|nummer)|commande|pedido|ordine|encomenda)(?: n(?:umber|r|o|[°º])?\.?)?|[订訂][单單][号號]?|注文(?:番号)?/;
+const ORDER_ID = new RegExp(String.raw`\bord_\w+|(?<=#)\d{3,}|(?<=(?:${ORDER_WORD.source})[\s:：]{0,3})\d{3,}`, "i");
 const POLICY_QUERY = "return window";
 
 /** The input of a forced call, from all that the run knows. */

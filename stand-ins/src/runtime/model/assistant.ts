@@ -20,7 +20,10 @@ interface Question {
 /** In the order in which they are tried, as far as the tool is offered. */
 const CALLS: readonly { tool: string; input: (question: Question) => JsonObject | undefined }[] = [
   { tool: "plan_fanout", input: fanoutInput },
-  { tool: "hand_to_position", input: ({ words }) => (/^[让叫请]/.test(words) ? { text: words } : undefined) },
+  {
+    tool: "hand_to_position",
+    input: ({ words }) => (/^(?:[让叫]|请(?!问))/.test(words) ? { text: words } : undefined),
+  },
   { tool: "my_pending_cards", input: ({ words }) => (/要我处理|要我定|等我/.test(words) ? {} : undefined) },
   { tool: "work_overview", input: ({ words }) => (/在做什么|做了什么|在忙什么/.test(words) ? {} : undefined) },
   { tool: "recent_sent", input: ({ words }) => (/发出去|发了什么/.test(words) ? {} : undefined) },

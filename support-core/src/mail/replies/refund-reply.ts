@@ -28,8 +28,8 @@ export function renderReplyBody(reply: RefundReply): string {
   const record = order
     ? fillTemplate(template.record, {
         order: order.name,
-        financial_status: order.financial_status,
-        fulfillment_status: order.fulfillment_status,
+        financial_status: inWords(order.financial_status),
+        fulfillment_status: inWords(order.fulfillment_status),
       })
     : template.noRecord;
   const statesPolicy = windowFromFact || template.policyWhenUnknown;
@@ -60,6 +60,11 @@ export function replySubject(
   if (answered) return answered.startsWith("Re:") ? answered : `Re: ${answered}`;
   const { template } = getVerticalPack(vertical).draft;
   return order ? fillTemplate(template.orderSubject, { order: order.name }) : template.fallbackSubject;
+}
+
+/** The shop says "partially_refunded". */
+function inWords(status: string): string {
+  return status.replaceAll("_", " ");
 }
 
 function nextStep({ vertical, order, withinWindow, windowDays, refundAmount }: RefundReply): string {

@@ -1,3 +1,5 @@
+import type { SkippedRule } from "./materials.ts";
+
 /** A name that the rules mention, and where the reader finds it. */
 export interface Term {
   field: string;
@@ -26,10 +28,19 @@ export const COMMON_TERMS: readonly Term[] = [
   { field: "lookup_status", means: "`order_context` 里写明查到没有的那一项" },
 ];
 
-export const NO_ATTACHMENT_READ: Term = {
+const ATTACHMENT_READ: Term = {
+  field: "attachment_context",
+  means: "给你的材料里以「附件」开头的段落；没有这样的段落，就是没附东西。写着读不出文字的，你没有看到里面的内容",
+};
+
+const NO_ATTACHMENT_READ: Term = {
   field: "attachment_context",
   means: "没有。客户附的照片和文件你看不到，不描述，也不说看过；要紧就请他用文字说明，或者交给同事看",
 };
+
+export function attachmentTerm(skipped: readonly SkippedRule[]): Term {
+  return skipped.some(({ needs }) => needs === "attachment_context") ? NO_ATTACHMENT_READ : ATTACHMENT_READ;
+}
 
 export function legend(title: string, terms: readonly Term[]): string {
   return [title, ...terms.map(({ field, means }) => `- \`${field}\`：${means}`)].join("\n");

@@ -7,8 +7,8 @@ export interface SkippedRule {
   needs: Material;
 }
 
-/** What a support position can see. Nothing reads customers' attachments yet. */
-const SUPPORT_MATERIALS_AVAILABLE: Materials = { attachment_context: false };
+/** What a support position can see. */
+const SUPPORT_MATERIALS_AVAILABLE: Materials = { attachment_context: true };
 
 /** By rule set and label. */
 const RULE_NEEDS_MATERIAL: Readonly<Record<RuleSet, ReadonlyMap<string, Material>>> = {

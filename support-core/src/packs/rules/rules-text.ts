@@ -3,13 +3,13 @@ import type { AnsweredPolicy } from "../boundary.ts";
 import { getVerticalPack } from "../get-vertical-pack.ts";
 import type { ChatRules, Vertical, VerticalPack } from "../vertical-pack.ts";
 import {
+  attachmentTerm,
   CHAT_RUN_TERMS,
   CHAT_TERMS,
   COMMON_TERMS,
   EMAIL_AUTO_TERMS,
   EMAIL_RUN_TERMS,
   legend,
-  NO_ATTACHMENT_READ,
 } from "./legends.ts";
 import { filterRulesByMaterials, type Materials, type RuleSet, type SkippedRule } from "./materials.ts";
 
@@ -29,11 +29,7 @@ export interface ChatRulesTextInput extends RulesTextInput {
 export function emailDraftRulesText({ vertical, materials, use }: RulesTextInput): string {
   const { emailAgent, emailRewrite } = packOf(vertical).emailRules;
   const { kept, skipped } = filterRulesByMaterials(emailAgent, "email_agent", materials);
-  const terms = [
-    ...(use === "run" ? EMAIL_RUN_TERMS : EMAIL_AUTO_TERMS),
-    ...COMMON_TERMS,
-    ...(skipped.some(({ needs }) => needs === "attachment_context") ? [NO_ATTACHMENT_READ] : []),
-  ];
+  const terms = [...(use === "run" ? EMAIL_RUN_TERMS : EMAIL_AUTO_TERMS), ...COMMON_TERMS, attachmentTerm(skipped)];
   return [
     ["回复草稿的要求：", ...kept].join("\n"),
     legend("上面要求里的字段名，在这里对应：", terms),
@@ -43,8 +39,8 @@ export function emailDraftRulesText({ vertical, materials, use }: RulesTextInput
 
 export function chatAnswerRulesText({ vertical, materials, use, boundaries }: ChatRulesTextInput = {}): string {
   const rules = renderChatRules(packOf(vertical).chatRules, boundaries);
-  const { kept } = filterRulesByMaterials(rules, "chat", materials);
-  const terms = [...(use === "run" ? CHAT_RUN_TERMS : CHAT_TERMS), ...COMMON_TERMS];
+  const { kept, skipped } = filterRulesByMaterials(rules, "chat", materials);
+  const terms = [...(use === "run" ? CHAT_RUN_TERMS : CHAT_TERMS), ...COMMON_TERMS, attachmentTerm(skipped)];
   return [["硬性边界：", ...kept].join("\n"), legend("上面规则里的字段名，在这里对应：", terms)].join("\n\n");
 }
 

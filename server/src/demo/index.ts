@@ -1,0 +1,2 @@
+// What the program may import.
+export { runDemo } from "./run-demo.ts";
