@@ -40,6 +40,7 @@ const LABELS = tableOf<ActionLabels>({
   content_conflict: { approve: "就这么办", reject: "先不管" },
   content_digest: { approve: "就这么办", reject: "这次跳过" },
   official_plugin: { approve: "同意", reject: "不同意" },
+  setup: { approve: "填好了", reject: "先不填" },
   computer_use: { approve: "允许", reject: "不允许" },
   terminal_command: { approve: "允许", reject: "不允许" },
   scheduled_task: { approve: "启用", reject: "不启用" },

@@ -41,6 +41,7 @@ const BY_KIND = tableOf<Presentation>({
   content_conflict: ["choice", "skills"],
   content_digest: ["choice", "skills"],
   official_plugin: ["request", "plugins"],
+  setup: ["request", "connections"],
   computer_use: ["request", "computer"],
   terminal_command: ["request", "computer"],
   scheduled_task: ["plan", "schedule"],
@@ -113,6 +114,8 @@ const BY_CHANGE = tableOf<Presentation>({
   b2b_outreach: ["change", "b2b"],
   b2b_reply: ["change", "b2b"],
   b2b_sample: ["change", "b2b"],
+  plenvaro_service_order: ["money", "services"],
+  plenvaro_service_payment: ["money", "services"],
 });
 
 /** The kinds of change of one trade. Its lane and its highlights follow from this, so a new kind needs only its row. */
