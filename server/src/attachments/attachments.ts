@@ -124,7 +124,11 @@ export async function createAttachments(brand: Brand, slots: AttachmentSlots): P
     async draftFiles(matter_id, refs) {
       const files: JsonObject[] = [];
       for (const ref of refs) {
-        const named = typeof ref === "string" ? attachmentIn(work, matter_id, ref) : undefined;
+        // An image is shown to the agent under its own id.
+        const named =
+          typeof ref === "string"
+            ? (attachmentIn(work, matter_id, ref) ?? attachmentsOf(matter_id).find(({ id }) => id === ref))
+            : undefined;
         // Only what a person of the brand has attached. A customer's own files are not sent around.
         const stored = named && (await store.get(matter_id, named.id));
         if (!named || !stored) return { missing: typeof ref === "string" ? ref : JSON.stringify(ref) };

@@ -9,16 +9,16 @@ export interface FirstCards {
 }
 
 /** For a shell with the variables below. `docs/first-steps.md` has the same lines. */
-const FIRST_STEPS = String.raw`curl -sK $LOGIN $PLENVARO/v1/approvals
+const FIRST_STEPS = String.raw`curl -sK "$LOGIN" $PLENVARO/v1/approvals
 
 for CARD in $REFUND $REPLY; do
-  TOKEN=$(curl -sK $LOGIN $PLENVARO/v1/approvals/$CARD | sed 's/.*"decision_token":"\([^"]*\)".*/\1/')
-  curl -sK $LOGIN $PLENVARO/v1/approvals/$CARD/decide --json '{"action":"approve","decision_token":"'$TOKEN'"}'
+  TOKEN=$(curl -sK "$LOGIN" $PLENVARO/v1/approvals/$CARD | sed 's/.*"decision_token":"\([^"]*\)".*/\1/')
+  curl -sK "$LOGIN" $PLENVARO/v1/approvals/$CARD/decide --json '{"action":"approve","decision_token":"'$TOKEN'"}'
 done
 
 sleep 7
-curl -sK $LOGIN $PLENVARO/v1/approvals/$REPLY
-curl -sK $LOGIN $PLENVARO/v1/demo/observations
+curl -sK "$LOGIN" $PLENVARO/v1/approvals/$REPLY
+curl -sK "$LOGIN" $PLENVARO/v1/demo/observations
 `;
 
 export function introduction({ server, url }: StartedServer, cards: FirstCards, directory: string): string {
@@ -28,7 +28,7 @@ export function introduction({ server, url }: StartedServer, cards: FirstCards, 
 
 一位客户刚写来信要退货，退款和回信在卡上等你，还有一位正在写。另开一个终端，先贴这一行：
 
-export PLENVARO=${url} LOGIN=${login} REFUND=${cards.refund} REPLY=${cards.reply}
+export PLENVARO=${url} LOGIN="${login}" REFUND=${cards.refund} REPLY=${cards.reply}
 
 再看看有哪些卡，批准第一位客户的两张，几秒后看结果：
 

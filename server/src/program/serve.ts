@@ -12,7 +12,7 @@ export function serve(env: Environment): Promise<void> {
 interface Program {
   start: () => Promise<StartedServer>;
   /** What is printed once it runs. */
-  greet: (started: StartedServer) => string | Promise<string>;
+  greet: (started: StartedServer) => string;
 }
 
 /** Runs a server until it is asked to stop, and stops it in order. */
@@ -22,9 +22,7 @@ export async function runUntilStopped(env: Environment, { start, greet }: Progra
   keepRunningThroughMishaps();
   const started = await start();
   try {
-    const text = await Promise.race([greet(started), stopRequested]);
-    if (text === undefined) return;
-    process.stdout.write(text);
+    process.stdout.write(greet(started));
     // The runtime would write the cache only at an orderly exit.
     flushCompileCache();
     await stopRequested;

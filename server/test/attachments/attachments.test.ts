@@ -163,12 +163,13 @@ test(
       timeline.flatMap(({ id, attachments: files = [] }) =>
         files.map(({ name }, index) => [name, `${id}#attachment-${index}`]),
       );
-    const draft = (ref: string | undefined) => calling("draft_reply", { body: REPLY, attachments: [ref ?? ""] });
-    model.answers.push({ text: "收到。" });
-    await dataOf(say(owner, matter.id, { text: "把退货说明发给她", files: [sent("returns.docx")] }));
     const known = new Map(refs(await settled(owner, matter.id)) as [string, string][]);
-    model.answers.push(draft(known.get("invoice.pdf")), draft(known.get("returns.docx")), { text: "草稿在卡上。" });
-    await dataOf(say(owner, matter.id, { text: "现在起草" }));
+    const draft = (ref: string | undefined) => calling("draft_reply", { body: REPLY, attachments: [ref ?? ""] });
+    /** The numbers that the agent was told with the colleague's message. */
+    const told = (call: ModelCall) =>
+      [...promptOf(call).matchAll(/编号 ([^，）]+)，起草时可以附上/g)].map(([, ref]) => ref);
+    model.answers.push(draft(known.get("invoice.pdf")), (call) => draft(told(call)[0]), { text: "草稿在卡上。" });
+    await dataOf(say(owner, matter.id, { text: "把退货说明发给她", files: [sent("returns.docx")] }));
     await settled(owner, matter.id);
     assert.match(JSON.stringify(model.requests.at(-2)?.body), /不是同事在这件事里发过的附件/);
     const reply = cardsOf(server, "outbound_draft").at(-1);

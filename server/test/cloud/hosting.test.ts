@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test, type TestContext } from "node:test";
+import type { SubscriptionView } from "@plenvaro/api";
 import type { BroughtHome, StandbyView } from "@plenvaro/api/routes/cloud/hosting";
 import { buildHostedEnv } from "@plenvaro/contracts/cloud";
 import { dataOf, sample, scratchDirectory, startTestServer } from "@plenvaro/server/testing";
@@ -78,13 +79,15 @@ test("without a snapshot the brand takes the configured id; pushes go on after a
   await hosted.restart();
 });
 
-test("a hosted server's runs ask the cloud's model, with the instance's token", async (t) => {
+test("a hosted server's runs ask the cloud's model with the instance's token, and no personal subscription", async (t) => {
   const cloud = await serveCloud();
   cloud.chat.answer = "Hello.";
   const { owner } = await startHosted(t, cloud, "ws_hosted");
   t.after(() => cloud.close());
   const timeline = await settled(owner, (await openMatter(owner, "你好")).id);
   assert.deepEqual([timeline.at(-1)?.text, cloud.chat.calls[0]?.workspace_id], ["Hello.", "ws_hosted"]);
+  const { unavailable_reason } = await dataOf(owner.get<SubscriptionView>("/v1/models/subscription"));
+  assert.match(unavailable_reason ?? "", /托管档/);
 });
 
 test("a hosted start that can't restore leaves no data and pushes nothing", async (t) => {

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { promisify } from "node:util";
 import type { CardView } from "@plenvaro/api";
-import { Computer } from "@plenvaro/server/testing";
+import { Computer, until } from "@plenvaro/server/testing";
 
 const guide = readFileSync(join(import.meta.dirname, "../../../docs/first-steps.md"), "utf8");
 const [, lines = "", letter = ""] = guide.matchAll(/```sh\n([^]*?)```/g).map(([, block = ""]) => block);
@@ -19,7 +19,7 @@ interface Observations {
 test("the lines of the guide lead a newcomer to the first refund, and nothing leaves the computer", async (t) => {
   const computer = new Computer(t);
   const dataDir = join(computer.home, "mine");
-  const temporary = join(computer.home, "tmp");
+  const temporary = join(computer.home, "tmp of mine");
   [dataDir, temporary].forEach((directory) => mkdirSync(directory));
   const demo = computer.run(["demo"], {
     TMPDIR: temporary,
@@ -33,8 +33,11 @@ test("the lines of the guide lead a newcomer to the first refund, and nothing le
   const variables = await demo.waitForOutput(/^(export PLENVARO=.+)\n/m);
   assert.ok(demo.output().includes(lines), "the demo prints other lines than the guide has");
 
-  const script = `set -e\n${variables}\n${lines}${letter}`;
-  const { stdout } = await promisify(execFile)("sh", ["-c", script], { env: { PATH: process.env.PATH } });
+  const inShell = async (script: string): Promise<string> => {
+    const env = { PATH: process.env.PATH };
+    return (await promisify(execFile)("sh", ["-c", `set -e\n${variables}\n${script}`], { env })).stdout;
+  };
+  const stdout = await inShell(lines + letter);
   const answers = stdout.split(/(?<=\})(?=\{"data")/).map((text) => (JSON.parse(text) as { data: unknown }).data);
   const [queue, , , reply, seen, posted] = answers as [
     { items: CardView[] },
@@ -54,6 +57,11 @@ test("the lines of the guide lead a newcomer to the first refund, and nothing le
     [[["ann.lee@example.com"], text]],
   );
 
+  // What left through a real mailbox would read "demo" too.
+  const host = { host: "mail.real.example", port: 993, secure: true };
+  const mailbox = JSON.stringify({ address: "me@real.example", password: "secret", imap: host, smtp: host });
+  assert.match(await inShell(`curl -sK "$LOGIN" $PLENVARO/v1/mailboxes --json '${mailbox}'`), /演示不连别的电脑/);
+
   assert.equal(await demo.kill("SIGTERM"), 0);
   const reached = new Set(Array.from(demo.output().matchAll(/^reaching (.+)$/gm), ([, where]) => where));
   assert.deepEqual(
@@ -61,5 +69,13 @@ test("the lines of the guide lead a newcomer to the first refund, and nothing le
     [],
   );
   assert.deepEqual([readdirSync(dataDir), readdirSync(temporary)], [[], []]);
-  assert.deepEqual(readdirSync(computer.home).toSorted(), ["mine", "tmp"]);
+  assert.deepEqual(readdirSync(computer.home).toSorted(), ["mine", "tmp of mine"]);
+});
+
+test("a demo that is stopped before it has begun leaves nothing behind", async (t) => {
+  const computer = new Computer(t);
+  const demo = computer.run(["demo"], { TMPDIR: computer.home });
+  await until(() => readdirSync(computer.home).length > 0);
+  assert.equal(await demo.kill("SIGINT"), 0);
+  assert.deepEqual(readdirSync(computer.home), []);
 });

@@ -10,6 +10,8 @@ const FORM: JsonFileForm<{ at: string }> = {
   parse: (json) => ({ at: textOf(membersOf(json).at) ?? "" }),
 };
 
+const MAY_BE_ANSWERED = "这封信在数据导入之前就来了，可能已经回过：先看一眼「已发送」，再决定发不发。";
+
 export function noteMailImport(brand: Brand): void {
   brand.openJsonFile(IMPORTED_AT_FILE, FORM).write({ at: brand.clock.now() });
 }
@@ -23,5 +25,12 @@ export async function guardImportedReply(brand: Brand, draft: ApprovalInput): Pr
   const answered = thread.findLast((record) => !isOwnMessage(record));
   const { at } = brand.openJsonFile(IMPORTED_AT_FILE, FORM).read();
   const mayBeAnswered = answered !== undefined && Date.parse(answered.date) <= Date.parse(at);
-  return mayBeAnswered ? { ...draft, automation: { ...draft.automation, level_at_creation: "L1" } } : draft;
+  if (!mayBeAnswered) return draft;
+  const { automation, routing } = draft;
+  const recipients = routing.recipients.map((one) => ({ ...one, reason: MAY_BE_ANSWERED + (one.reason ?? "") }));
+  return {
+    ...draft,
+    automation: { ...automation, level_at_creation: "L1" },
+    routing: { ...routing, recipients },
+  };
 }

@@ -1,4 +1,5 @@
 import { ApiError, type SubscriptionModel, type SubscriptionPort, type SubscriptionView } from "@plenvaro/api";
+import { parseHostedEnv } from "@plenvaro/contracts/cloud/hosted-env";
 import {
   CompositeCredentials,
   createSubscriptionLogin,
@@ -208,8 +209,9 @@ export class Subscription implements SubscriptionPort {
   }
 
   private unavailableReason(): string | undefined {
-    const { secrets, identity, startup } = this.server;
-    if (!secrets.available || modeOfBrand(identity, startup.workspace_id) === "company") return NOT_PERSONAL;
+    const { env, secrets, identity, startup } = this.server;
+    const isPersonal = !parseHostedEnv(env) && modeOfBrand(identity, startup.workspace_id) !== "company";
+    if (!isPersonal || !secrets.available) return NOT_PERSONAL;
     return this.settings ? undefined : NOT_SET_UP;
   }
 

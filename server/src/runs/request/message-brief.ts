@@ -17,7 +17,8 @@ export function messageBrief({ id, text, attachments = [] }: MatterEvent, earlie
   const files = attachments.flatMap((one, index) => {
     if (isImage(one)) return [];
     const file = { ...one, chars: one.text?.length ?? 0 };
-    return attachmentBlocks([file], () => attachmentRef(id, index));
+    const ref = attachmentRef(id, index);
+    return [...attachmentBlocks([file], () => ref), `（编号 ${ref}，起草时可以附上）`];
   });
   const head = [text.trim(), ...files].filter(Boolean).join("\n");
   if (images.length === 0) return head;
