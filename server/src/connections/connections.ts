@@ -6,6 +6,7 @@ import type { Brand } from "../assembly/brand.ts";
 import { connectorRuntime } from "../connector-runtime/feature.ts";
 import { mail } from "../mail/feature.ts";
 import { onboarding } from "../onboarding/feature.ts";
+import { profile } from "../onboarding/profile/feature.ts";
 import { eventSinkOf } from "./adapter-events.ts";
 import { ConnectionList } from "./connection-list.ts";
 import { type ConnectionMakers, createConnectionOwners, PERSONAL_FORM } from "./connecting/personal.ts";
@@ -19,6 +20,7 @@ import { ADAPTER_STATE_FILE, PERSONAL_CONNECTIONS_FILE } from "./files.ts";
 import { createGmailRun } from "./gmail/gmail-run.ts";
 import { RoleTokenCache } from "./role-tokens.ts";
 import { createConnectorTools } from "./runs/connector-tools.ts";
+import { missingShop } from "./runs/missing-shop.ts";
 import { requestAccessToken } from "./shopify/access-token.ts";
 import { ShopifyBroker, type ShopToken } from "./shopify/broker.ts";
 import { createReissue } from "./shopify/reissue.ts";
@@ -150,7 +152,10 @@ export async function createConnections(brand: Brand, openOwners: OpenConnection
     publicFieldsOf,
     gmailRun: (connection_id) => createGmailRun({ connect, tokens }, connection_id),
     storeReader: (connection_id) => openStoreReader(connect, tokens, connection_id),
-    runTool: createConnectorTools(connect, tokens),
+    runTool: createConnectorTools(connect, tokens, () => {
+      const { storefront_platform } = server.shared(profile).of(brand.id).marketContext();
+      return missingShop(list.rows(), storefront_platform);
+    }),
     correctMarkets: (connection_id) =>
       inBackground("reading a shop's markets", async () => {
         const wizard = await brand.use(onboarding);

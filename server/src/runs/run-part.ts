@@ -70,8 +70,6 @@ export interface RunPart<Module> {
   onRunBlocked?(module: Module, blocked: RunBlocked): Promise<SetupAnswer>;
   /** The token under which the run reads the brand's connections. Nothing for a run that has no use for one. */
   connectToken?(module: Module, run: RunOpening): Awaitable<string | undefined>;
-  /** A paid service that the run's last answer offers. */
-  serviceOffer?(module: Module, request: RunRequest): Awaitable<JsonObject | undefined>;
   /** Keeps a mail that was asked for in an undo window, which ends in `directAsk.held`. Without it holding is off. */
   holdCard?(module: Module, input: HoldInput): Promise<HoldAnswer | undefined>;
   /** What carries out one run. Without it: the direct runner. */

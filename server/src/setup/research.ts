@@ -98,7 +98,10 @@ async function searchFor(
   const complete = search && (await brand.use(models)).modelFunction();
   const company = brand.server.shared(profile).of(brand.id).companyFacts().legal_name;
   // Without a name, what is found would be somebody else's.
-  if (!search || !complete || !company) return nothing;
+  if (!search || !complete || !company) {
+    problems.push("已有的资料里没有，也没上网搜");
+    return nothing;
+  }
 
   const query = `${company} ${open.map(({ label }) => label).join(" ")}`;
   const key = `${target.id}:${query}`;

@@ -22,3 +22,18 @@ test("a run of a shop's role reads the connected shop, and no other role is offe
   assert.ok(!toolNamesOf(await model.received(3)).includes("ws_read_markets"));
   assert.deepEqual(server.reports, []);
 });
+
+test("a run that wants to read a shop where none is connected asks for it, and goes on once it is", async (t) => {
+  const shopify = await startShopify(t, [{ countries: ["NZ"] }]);
+  const { server, owner } = await startWorld(t, [shopify]);
+  const read = calling("ws_read_markets");
+  const model = await addModelSource(t, owner, {
+    answers: [read, { text: "等店铺连上。" }, read, { text: "新西兰。" }],
+  });
+  const keeper = await server.addPerson({ role_id: "dtc.store" });
+  const { id } = await openMatter(keeper, "我们卖到哪些国家？");
+  const blocked = (await settled(keeper, id)).find((entry) => entry.blocked);
+  assert.match(blocked?.text ?? "", /还没连上Shopify 店铺/);
+  await connectShop(owner, shopify);
+  assert.match(promptOf(await model.received(4)), /"?NZ"?/);
+});

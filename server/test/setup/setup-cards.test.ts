@@ -59,7 +59,10 @@ test("two runs that lack the company's address wait on one card, and each goes o
     lines.map((timeline) => timeline.findLast(({ kind }) => kind === "card")?.approval_item_id),
     [card.id, card.id],
   );
-  assert.match(lines[0]?.findLast(({ blocked }) => blocked)?.text ?? "", /^卡住了：还缺「公司实体地址」。在「还缺/);
+  assert.match(
+    lines[0]?.findLast(({ blocked }) => blocked)?.text ?? "",
+    /^卡住了：还缺「公司实体地址」。「还缺.*」这张卡在.+那里/,
+  );
 
   // The member asked, and the address is the owner's to set.
   assert.deepEqual(

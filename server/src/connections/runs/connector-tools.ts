@@ -3,9 +3,9 @@ import type { ToolCall, ToolResult } from "@plenvaro/contracts/runs";
 import { connectToolExecutor } from "@plenvaro/stand-ins/direct/guards";
 import type { RoleTokenCache } from "../role-tokens.ts";
 
-/** Runs a tool call as an action of the runtime, under the token of the run's assignment. */
-export function createConnectorTools(connect: Connect, tokens: RoleTokenCache) {
-  return (call: ToolCall): Promise<ToolResult> => {
+/** Runs a tool call as an action of the runtime, under the token of the run's assignment. `whyNot` explains a failure. */
+export function createConnectorTools(connect: Connect, tokens: RoleTokenCache, whyNot: () => ToolResult | undefined) {
+  return async (call: ToolCall): Promise<ToolResult> => {
     const { assignment_id } = call.request.actor;
     const execute = connectToolExecutor({
       resolveActionId: (name) => connect.resolveActionId(name),
@@ -20,6 +20,7 @@ export function createConnectorTools(connect: Connect, tokens: RoleTokenCache) {
         });
       },
     });
-    return execute(call);
+    const answer = await execute(call);
+    return (answer.status === "error" && whyNot()) || answer;
   };
 }

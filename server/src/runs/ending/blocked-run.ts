@@ -45,12 +45,20 @@ function wordsOf({ reason, connections }: RunBlock["block"]): string {
   return reason === "missing_credential" ? `${names}要重新授权` : `还没连上${names}`;
 }
 
+/** Whoever started the run need not be the one who can help it on. */
+function onCard({ title, routing }: ApprovalItem, reader: string, nameOf: (id: string) => string | undefined): string {
+  const people = routing.recipients.map(({ person }) => person);
+  if (people.includes(reader)) return `在「${title}」这张卡上办好，就能接着做。`;
+  return `「${title}」这张卡在${people.flatMap((id) => nameOf(id) ?? []).join("、")}那里，办好就会接着做。`;
+}
+
 export async function tellBlocked(run: LiveRun, lack: RunBlock): Promise<void> {
   const { id: run_id, matter, actor, host } = run;
+  const { identity } = host.brand.server;
   const asking = runPort(host.brand, "onRunBlocked")?.({ ...lack, run_id, matter_id: matter.id, actor });
   const answer = await asking?.catch((error: unknown) => host.brand.server.report(`a setup card for ${run_id}`, error));
   const card = answer?.item;
-  const next = card ? `在「${card.title}」这张卡上办好，就能接着做。` : "办好后点「接着跑」。";
+  const next = card ? onCard(card, actor.person_id, (id) => identity.getPerson(id)?.name) : "办好后点「接着跑」。";
   const blocked = { ...lack.block, ...(card && { card_id: card.id }) };
   tellMatter(run, { kind: "status", text: `卡住了：${wordsOf(lack.block)}。${next}`, blocked });
   if (card && answer.attach) attachCard(run, card);
