@@ -136,7 +136,7 @@ export async function createCloudModule(brand: Brand, shared: CloudShared): Prom
       meter.prune();
       if (!port.linked()) return;
       await refreshPriceList(brand, port);
-      await Promise.all([port.credits(), services.catalog()]);
+      await Promise.all([port.credits(), services.catalog(), services.adopt()]);
     },
     erase: (subject) => results.erase(subject),
   };

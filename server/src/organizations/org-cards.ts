@@ -40,7 +40,10 @@ export function ownersCard(recipients: Recipient[]): Addressing & Pick<ApprovalI
   return { role_id: OWNER_ROLE_ID, ...addressedTo(recipients) };
 }
 
-/** The recipients of a card that gives somebody a right, or spends the account's money. Also among peers only an owner decides that. */
+/**
+ * The recipients of a card that gives somebody a right, spends the company's credits or sets a policy. Also among peers
+ * only an owner may decide that.
+ */
 export function everyOwner(chart: Pick<OrgChart, "owners">): Recipient[] {
   const people = new Set(chart.owners().map(({ person_id }) => person_id));
   return [...people].map((person) => ({ person, via: "role_holder" }));

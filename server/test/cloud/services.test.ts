@@ -1,10 +1,13 @@
 import assert from "node:assert/strict";
+import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { test, type TestContext } from "node:test";
 import type { CardView } from "@plenvaro/api";
 import type { BoardItem, OrderCard, ServiceCatalogueView, ServiceOrderView } from "@plenvaro/api/routes/cloud/services";
 import { DAY_MS, HOUR_MS, MINUTE_MS } from "@plenvaro/contracts/durations";
 import { dataOf, givePosition, type Person, startChildServer, type TestServer, until } from "@plenvaro/server/testing";
 import { type ServedCloud, serveCloud } from "@plenvaro/stand-ins/cloud";
+import { cloud as cloudFeature } from "../../src/cloud/feature.ts";
 import { openMatter } from "../runs/run-kit.ts";
 import { startLinked } from "./cloud-kit.ts";
 
@@ -79,6 +82,25 @@ test("a colleague can draft an order, and only the owner's approval spends credi
   assert.deepEqual(
     routing.recipients.map(({ person }) => person),
     [owner.person_id],
+  );
+});
+
+test("an order that is younger than the restored data is found again at the cloud", async (t) => {
+  const { server, owner } = await startLinked(t);
+  await approve(server, (await draft(owner, PHOTOS)).approval_item_id);
+  await server.advance(3 * MINUTE_MS);
+  const [order] = await until(async () => {
+    const orders = await listOrders(owner);
+    return orders.length > 0 && orders;
+  });
+  await server.stop();
+  for (const suffix of ["", "-wal", "-shm"]) rmSync(join(server.dataDir, `cloud.sqlite${suffix}`), { force: true });
+  await server.restart();
+  assert.deepEqual(await listOrders(owner), []);
+  await (await server.inside.brands.forWorkspace(owner.workspace_id).use(cloudFeature)).refresh();
+  assert.deepEqual(
+    (await listOrders(owner)).map(({ id }) => id),
+    [order?.id],
   );
 });
 

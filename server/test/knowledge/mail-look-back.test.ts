@@ -50,7 +50,10 @@ test("a look-back joins stored mail and each reachable history, and is cached", 
   assert.deepEqual(ids, [ANN_ID, "<question@x>", "<answer@x>", "<last@x>"]);
   const [ann, question, answer] = ids.map((id) => first.mails.find(({ message_id }) => message_id === id));
   assert.partialDeepStrictEqual(ann, { id: stored.id, thread_id: stored.thread_id, kind: "customer_question" });
-  assert.deepEqual([question?.from, question?.text.trim()], [{ email: "ann@customer.example", name: "Ann" }, "Can I wash it?"]);
+  assert.deepEqual(
+    [question?.from, question?.text.trim()],
+    [{ email: "ann@customer.example", name: "Ann" }, "Can I wash it?"],
+  );
   assert.equal(answer?.thread_id, question?.thread_id);
   assert.deepEqual(first.machine, new Set([sentId]));
   assert.deepEqual(first.ours, new Set([mailbox.address, broken.address, last.address]));

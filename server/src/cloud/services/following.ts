@@ -48,6 +48,13 @@ export async function followOrders({ brand, cloud, orders, refresh }: Following)
   return changed;
 }
 
+/** Takes in what this server doesn't know of, as after the restoring of a backup that is older than the order. */
+export async function adoptOrders({ cloud, orders }: Pick<Following, "cloud" | "orders">): Promise<void> {
+  const answer = await cloud.call(`${SERVICE_ORDER_CLOUD_PATHS.orders}?status=all`);
+  const listed = (answer.ok && OrderList.safeParse(answer.data).data?.orders) || [];
+  for (const view of listed) if (!isOverOrder(view) && !orders.get(view.id)) orders.putView(view);
+}
+
 /** A card for each payment that the provider asks for, and none for one that is no longer asked for. */
 async function settlePayments(brand: Brand, cloud: CloudPort, order: LocalOrder): Promise<void> {
   const asked = isOverOrder(order.view) ? [] : paymentsAskedFor(order);

@@ -18,7 +18,7 @@ import type { CloudInit, CloudPort } from "../cloud-port.ts";
 import { PAID_SERVICES_FILE } from "../files.ts";
 import { createCatalogue, type ServiceCatalogue } from "./catalogue.ts";
 import { SERVICE_ACTOR, SERVICE_ORDER_CLOUD_PATHS, serviceAnswer } from "./cloud-orders.ts";
-import { followOrders } from "./following.ts";
+import { adoptOrders, followOrders } from "./following.ts";
 import { createOffers, type ServiceOffers } from "./offers.ts";
 import { openPaymentsOf, stageOrder } from "./order-cards.ts";
 import { isOverOrder, type LocalOrder, OrderStore, OrderView } from "./order-store.ts";
@@ -175,6 +175,10 @@ export class PaidServices implements ServicesPort {
     const { brand, cloud } = this.options;
     const settled = await this.placing.settleUnknown();
     return settled + (await followOrders({ brand, cloud, orders: this.local, refresh: (id) => this.refreshed(id) }));
+  }
+
+  adopt(): Promise<void> {
+    return adoptOrders({ cloud: this.options.cloud, orders: this.local });
   }
 
   private requireOrder(id: string): LocalOrder {

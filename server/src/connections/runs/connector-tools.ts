@@ -3,7 +3,7 @@ import type { ToolCall, ToolResult } from "@plenvaro/contracts/runs";
 import { connectToolExecutor } from "@plenvaro/stand-ins/direct/guards";
 import type { RoleTokenCache } from "../role-tokens.ts";
 
-/** Runs a tool call as an action of the runtime, under the token of the run's assignment. `whyNot` explains a failure. */
+/** Runs a tool call as an action of the runtime, under the token of its assignment. `whyNot` can explain a failure. */
 export function createConnectorTools(connect: Connect, tokens: RoleTokenCache, whyNot: () => ToolResult | undefined) {
   return async (call: ToolCall): Promise<ToolResult> => {
     const { assignment_id } = call.request.actor;
