@@ -1,15 +1,6 @@
+import type { ServiceField } from "@plenvaro/api/routes/connections/connections";
 import { dataSourcesOfService, type DataSourceId } from "@plenvaro/deck/blocks";
 import { SHOPIFY_DEV_APP_FIELDS } from "../shopify/dev-app-fields.ts";
-
-export interface FormField {
-  name: string;
-  label: string;
-  secret: boolean;
-  required: boolean;
-  kind: "text" | "password";
-  placeholder?: string;
-  hint?: string;
-}
 
 /**
  * How a person connects a service: on the provider's own page, in a form here, or as a mailbox, which has routes of its
@@ -26,7 +17,7 @@ export interface CatalogueEntry {
   upstream: string;
   /** Set while it isn't offered yet: why. */
   planned?: string;
-  fields?: readonly FormField[];
+  fields?: readonly ServiceField[];
   /** "form" when absent. */
   flow?: ConnectFlow;
   /** What is asked for on the provider's page. The provider's usual scopes when absent. */

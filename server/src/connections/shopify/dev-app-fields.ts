@@ -1,9 +1,9 @@
-import type { FormField } from "../catalogue/services.ts";
+import type { ServiceField } from "@plenvaro/api/routes/connections/connections";
 
 export const EXAMPLE_SHOP = "your-store.myshopify.com";
 
 /** What a person copies from the shop's own app in Shopify's Dev Dashboard. */
-export const SHOPIFY_DEV_APP_FIELDS: readonly FormField[] = [
+export const SHOPIFY_DEV_APP_FIELDS: readonly ServiceField[] = [
   {
     name: "shop_domain",
     label: "店铺域名",
